@@ -1,0 +1,64 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+
+export type SqlValue = string | number | bigint | boolean | null | undefined | Uint8Array
+export type Row = Record<string, SqlValue>
+
+/** The one open database. Statements run at once; `transact` and its kin order them. */
+export class Connection {
+  readonly path: string
+  readonly #database: DatabaseSync
+  readonly #statements = new Map<string, StatementSync>()
+
+  constructor(path: string) {
+    this.path = path
+    this.#database = new DatabaseSync(path)
+  }
+
+  get isOpen() {
+    return this.#database.isOpen
+  }
+
+  get isInTransaction() {
+    return this.#database.isTransaction
+  }
+
+  all<Result = Row>(sql: string, parameters: readonly SqlValue[] = []): Result[] {
+    return this.#prepare(sql).all(...parameters.map(bound)) as Result[]
+  }
+
+  get<Result = Row>(sql: string, parameters: readonly SqlValue[] = []): Result | undefined {
+    return this.#prepare(sql).get(...parameters.map(bound)) as Result | undefined
+  }
+
+  run(sql: string, parameters: readonly SqlValue[] = []): { lastId: number; changes: number } {
+    const { lastInsertRowid, changes } = this.#prepare(sql).run(...parameters.map(bound))
+    return { lastId: Number(lastInsertRowid), changes: Number(changes) }
+  }
+
+  /** Runs a text of one or more statements. */
+  exec(sql: string) {
+    this.#database.exec(sql)
+  }
+
+  close() {
+    this.#statements.clear()
+    this.#database.close()
+  }
+
+  #prepare(sql: string) {
+    let statement = this.#statements.get(sql)
+    if (!statement) {
+      statement = this.#database.prepare(sql)
+      if (this.#statements.size >= 200) this.#statements.clear()
+      this.#statements.set(sql, statement)
+    }
+    return statement
+  }
+}
+
+/** The driver binds every number as floating point, which a text column keeps as "30201.0". */
+function bound(value: SqlValue): SQLInputValue {
+  if (value === undefined) return null
+  if (typeof value === 'boolean') return value ? 1n : 0n
+  return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value
+}

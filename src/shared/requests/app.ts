@@ -1,0 +1,126 @@
+import type { AuthSession, LoginRequest } from '../session.ts'
+import type { AppSummary } from '../worksheets.ts'
+import { type LaterRequest, request } from './request.ts'
+
+export const appRequests = {
+  getAppVersion: request<() => string>('app:get-version', {
+    module: 'core',
+    action: 'app.get-version',
+    sensitiveLevel: 'internal',
+  }),
+  getSummary: request<() => AppSummary>('app:get-summary', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  openLocalPath: request<(path: string) => string>('app:open-path', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  authGetSession: request<() => AuthSession>('auth:get-session', {
+    module: 'core',
+    action: 'auth.get-session',
+    sensitiveLevel: 'internal',
+  }),
+  authLogin: request<
+    (username: string, password: string, remember?: boolean) => AuthSession,
+    (login?: LoginRequest) => AuthSession
+  >(
+    'auth:login',
+    { module: 'core', action: 'auth.login', audit: true, sensitiveLevel: 'restricted' },
+    (username, password, remember = true) => [{ username, password, remember }],
+  ),
+  authLogout: request<() => AuthSession>('auth:logout', {
+    module: 'core',
+    action: 'auth.logout',
+    audit: true,
+    sensitiveLevel: 'internal',
+  }),
+  getMonthlyPayrollSettings: request<LaterRequest>('monthly-payroll:settings:get', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  setMonthlyPayrollSettings: request<LaterRequest>('monthly-payroll:settings:set', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  getUnitSettings: request<LaterRequest>('unit-settings:get', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  getUnitSettingsLockState: request<LaterRequest>('unit-settings:lock-state', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  resolveSchoolUnitSettings: request<LaterRequest>('unit-settings:resolve-school', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  setUnitSettings: request<LaterRequest>('unit-settings:set', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  getExternalSiteUrls: request<LaterRequest>('external-sites:get', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  setExternalSiteUrls: request<LaterRequest>('external-sites:set', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  getExternalSiteCredentials: request<LaterRequest>('external-site-cred:get', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  setExternalSiteCredential: request<LaterRequest>('external-site-cred:set', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  openSalaryPeriodFolder: request<(year: number, month: number) => string>(
+    'salary-output:open-period-folder',
+    {
+      module: 'automation',
+      permission: 'automation.execute',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  appendPushLog: request<LaterRequest>('push-log:append', {
+    module: 'automation',
+    permission: 'automation.execute',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  openPushLogFolder: request<LaterRequest>('push-log:open-folder', {
+    module: 'automation',
+    permission: 'automation.execute',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  appendAppLog: request<(source: string, message: string) => void>('app-log:append', {
+    module: 'core',
+    action: 'append-log',
+    permission: 'core.write',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+}

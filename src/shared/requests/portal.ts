@@ -1,0 +1,146 @@
+import { type LaterRequest, request } from './request.ts'
+
+export const portalRequests = {
+  getAutomationHelperStatus: request<LaterRequest>('automation:helper-status', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  collectIntegrationLoginKey: request<LaterRequest>('automation:collect-login-key', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  openAutomationDebugFolder: request<LaterRequest>('automation:open-debug-folder', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  getSalaryQuotaMatchLocalSummary: request<LaterRequest>('salary-quota-match:local-summary', {
+    module: 'automation',
+    permission: 'automation.execute',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  openIntegrationExternal: request<LaterRequest>('integration:open-external', {
+    module: 'automation',
+    permission: 'automation.execute',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  execInAllPortalFrames: request<LaterRequest>(
+    'integration:exec-in-all-frames',
+    {
+      module: 'automation',
+      permission: 'automation.execute',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+    (webContentsId, code) => [{ webContentsId, code }],
+  ),
+  drainAllPortalFrames: request<LaterRequest>(
+    'integration:drain-all-frames',
+    {
+      module: 'automation',
+      permission: 'automation.execute',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+    (webContentsId, code) => [{ webContentsId, code }],
+  ),
+  savePortalRecording: request<LaterRequest>(
+    'integration:save-recording',
+    {
+      module: 'automation',
+      permission: 'automation.record',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+    (json, defaultFileName) => [{ json, defaultFileName }],
+  ),
+  capturePortalRecordingScreenshot: request<LaterRequest>(
+    'integration:capture-recording-screenshot',
+    {
+      module: 'automation',
+      permission: 'automation.record',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+    (webContentsId, options) => [{ webContentsId, ...(options as object) }],
+  ),
+  startPortalNativeRecording: request<LaterRequest>(
+    'integration:native-recorder-start',
+    {
+      module: 'automation',
+      permission: 'automation.record',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+    (sessionId, webContentsIds, installCode) => [{ sessionId, webContentsIds, installCode }],
+  ),
+  drainPortalNativeRecording: request<LaterRequest>(
+    'integration:native-recorder-drain',
+    {
+      module: 'automation',
+      permission: 'automation.record',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+    (sessionId) => [{ sessionId }],
+  ),
+  stopPortalNativeRecording: request<LaterRequest>(
+    'integration:native-recorder-stop',
+    {
+      module: 'automation',
+      permission: 'automation.record',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+    (sessionId) => [{ sessionId }],
+  ),
+  parseInsuranceImportXlsx: request<LaterRequest>(
+    'insurance-push:parse-xlsx',
+    { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
+    (filePath) => [{ filePath }],
+  ),
+  readVoucherXlsx: request<LaterRequest>(
+    'voucher-push:read-xlsx',
+    { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
+    (filePath) => [{ filePath }],
+  ),
+  getVoucherCheckRuleLibrary: request<LaterRequest>('voucher-check-rules:get', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  getRuleLibrary: request<LaterRequest>('rule-library:get', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  setRuleLibrary: request<LaterRequest>('rule-library:set', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  resetRuleLibrary: request<LaterRequest>('rule-library:reset', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  exportRuleLibrary: request<LaterRequest>('rule-library:export', {
+    module: 'payroll',
+    permission: 'payroll.export',
+    audit: true,
+    sensitiveLevel: 'restricted',
+  }),
+  importRuleLibrary: request<LaterRequest>('rule-library:import', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+}

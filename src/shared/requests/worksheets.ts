@@ -1,0 +1,228 @@
+import type {
+  PersonnelChildRecordGroup,
+  WorksheetExportResult,
+  WorksheetRecordPage,
+  WorksheetRecordQuery,
+  WorksheetRecordValues,
+  WorksheetWriteResult,
+} from '../worksheets.ts'
+import { type LaterRequest, request } from './request.ts'
+
+export const worksheetsRequests = {
+  listWorkflows: request<LaterRequest>('app:list-workflows', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  runWorkflow: request<LaterRequest>('app:run-workflow', {
+    module: 'payroll',
+    action: 'workflow.run',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'internal',
+  }),
+  runConsistencyAudit: request<LaterRequest>('consistency-audit:run', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  applyConsistencyAudit: request<LaterRequest>('consistency-audit:apply', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  getImportWatcherStatus: request<LaterRequest>('import-watcher:get-status', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  openImportWatcherFolder: request<LaterRequest>('import-watcher:open-folder', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  clearImportWatcherLogs: request<LaterRequest>('import-watcher:clear-logs', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  getPersonnelExpensePlanPrefill: request<LaterRequest>('personnel-expense-plan:prefill', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  initializeIntegratedSalaryData: request<LaterRequest>('integrated-salary:initialize', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  listWorksheetRecords: request<
+    (worksheetId: string, query?: WorksheetRecordQuery) => WorksheetRecordPage
+  >('worksheet:list-records', {
+    module: 'payroll',
+    action: 'worksheet.list-records',
+    permission: 'payroll.view',
+    sensitiveLevel: 'sensitive',
+  }),
+  createWorksheetRecord: request<
+    (worksheetId: string, values: WorksheetRecordValues) => WorksheetWriteResult
+  >('worksheet:create-record', {
+    module: 'payroll',
+    action: 'worksheet.create-record',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  updateWorksheetRecord: request<
+    (worksheetId: string, recordId: number, values: WorksheetRecordValues) => WorksheetWriteResult
+  >('worksheet:update-record', {
+    module: 'payroll',
+    action: 'worksheet.update-record',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  deleteWorksheetRecord: request<(worksheetId: string, recordId: number) => WorksheetWriteResult>(
+    'worksheet:delete-record',
+    {
+      module: 'payroll',
+      action: 'worksheet.delete-record',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  deleteWorksheetRecords: request<
+    (worksheetId: string, recordIds: number[]) => WorksheetWriteResult
+  >('worksheet:delete-records', {
+    module: 'payroll',
+    action: 'worksheet.delete-records',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  previewActiveRetirementTransfer: request<LaterRequest>(
+    'worksheet:preview-active-retirement-transfer',
+    { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'sensitive' },
+  ),
+  retireActiveEmployee: request<LaterRequest>('worksheet:retire-active-employee', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  clearWorksheet: request<(worksheetId: string) => WorksheetWriteResult>('worksheet:clear', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  listPersonnelChildRecords: request<(idCard: string) => PersonnelChildRecordGroup[]>(
+    'worksheet:personnel-child-records',
+    {
+      module: 'core',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
+  ),
+  exportWorksheet: request<(worksheetId: string, view?: string) => WorksheetExportResult>(
+    'worksheet:export',
+    {
+      module: 'payroll',
+      action: 'worksheet.export',
+      permission: 'payroll.export',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+  ),
+  saveWorksheetFields: request<LaterRequest>('worksheet:save-fields', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  wipeAllData: request<LaterRequest>('system:wipe-all', {
+    module: 'payroll',
+    action: 'system.wipe-all',
+    permission: 'system.admin',
+    audit: true,
+    sensitiveLevel: 'restricted',
+  }),
+  listRecycleBinBatches: request<LaterRequest>('recycle-bin:list-batches', {
+    module: 'core',
+    permission: 'core.read',
+    sensitiveLevel: 'internal',
+  }),
+  restoreRecycleBinBatch: request<LaterRequest>('recycle-bin:restore-batch', {
+    module: 'payroll',
+    action: 'recycle-bin.restore-batch',
+    permission: 'payroll.manage',
+    audit: true,
+    sensitiveLevel: 'restricted',
+  }),
+  previewActiveRetirementRevert: request<LaterRequest>('recycle-bin:preview-retirement-revert', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  revertActiveRetirement: request<LaterRequest>('recycle-bin:revert-retirement', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  previewHrMasterSyncFromIntegrated: request<LaterRequest>('hr-master-sync:preview-integrated', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  applyHrMasterSyncFromIntegrated: request<LaterRequest>('hr-master-sync:apply-integrated', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  previewTeacherDetailMasterSync: request<LaterRequest>('teacher-detail-sync:preview-master', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  applyTeacherDetailMasterSync: request<LaterRequest>('teacher-detail-sync:apply-master', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  fillTownshipIdCardsByHrName: request<LaterRequest>('township-sync:fill-id-cards', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  previewTownshipMasterSync: request<LaterRequest>('township-sync:preview-master', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  applyTownshipMasterSync: request<LaterRequest>('township-sync:apply-master', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  listLookupFailures: request<LaterRequest>(
+    'archive:list-lookup-failures',
+    { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
+    (filter = {}) => [filter],
+  ),
+}

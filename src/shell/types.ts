@@ -1,0 +1,145 @@
+/**
+ * Everything the rest of the program knows of browser and operating system. `index.ts` binds it to
+ * the real ones; tests start the same core with a scripted one.
+ */
+export interface Shell {
+  /** True for the build a user runs, false for a developer's isolated run. */
+  readonly isPackaged: boolean
+  readonly programName: string
+  readonly programVersion: string
+  readonly executablePath: string
+  /** What was given after the program's own command, by the user or by a relaunch. */
+  readonly startArguments: readonly string[]
+  readonly folders: ShellFolders
+
+  /** From now on the user-data folder; also keys the single-instance lock. */
+  useUserDataFolder(folder: string): void
+  /** False when the same instance already runs; that one then hears `second-instance`. */
+  obtainSingleInstance(): Promise<boolean>
+  on(event: 'second-instance' | 'all-windows-closed' | 'before-quit', listener: () => void): void
+  /** Ends the program together with every process it started. */
+  quit(): void
+  /** Starts the program again with these arguments once this one has quit. */
+  relaunch(startArguments: readonly string[]): void
+
+  openMainWindow(options: MainWindowOptions): Promise<MainWindow>
+  /** Answers every request of every page; the sender says which page and frame asked. */
+  answerRequests(answer: RequestAnswer): void
+  /** Answers the pages' `safe-file:` addresses. */
+  answerSafeFiles(answer: (request: Request) => Promise<Response>): void
+
+  /** The boxes and dialogs also work before any window exists. */
+  showErrorBox(title: string, text: string): Promise<void>
+  /** Answers the index of the pressed button. */
+  showMessageBox(box: MessageBox): Promise<number>
+  /** Answers the chosen paths, none when cancelled. */
+  showOpenDialog(dialog: OpenDialog): Promise<string[]>
+  showSaveDialog(dialog: SaveDialog): Promise<string | undefined>
+
+  /** Opens a file or folder with the system; answers the system's error text, empty on success. */
+  openPath(path: string): Promise<string>
+  readShortcut(file: string): Promise<Shortcut>
+  writeShortcut(file: string, shortcut: Shortcut): Promise<void>
+  readonly secureStorage: SecureStorage
+  readonly clipboard: Clipboard
+}
+
+export interface ShellFolders {
+  /** The drive that holds the business folders: `D:\` on Windows, a folder elsewhere. */
+  readonly businessDrive: string
+  readonly desktop: string
+  /** Where the data shipped with the program lies. */
+  readonly resources: string
+  readonly working: string
+  /** As set by `useUserDataFolder`, before that a default outside the business folders. */
+  readonly userData: string
+}
+
+export interface MainWindowOptions {
+  title: string
+  /** False keeps `title` whatever the page calls itself. */
+  followsPageTitle: boolean
+  width: number
+  height: number
+  minWidth: number
+  minHeight: number
+  isMaximized: boolean
+  icon: string
+  /** Handed to the pages' bridge before it loads. */
+  bridgeArguments: readonly string[]
+  /** Further command-line switches for the browser. */
+  browserSwitches?: readonly string[]
+  /** Lets a page's network request through; without it only the program's own pages load. */
+  allowsRequest?: (address: string) => boolean
+}
+
+export interface MainWindow {
+  /** Names the window's page among all senders of requests. */
+  readonly pageId: number
+  /** The address that the main page shows. */
+  readonly pageAddress: string
+  readonly isDestroyed: boolean
+  /** Restores the window when it is minimised and brings it to the front. */
+  focus(): void
+  send(event: string, payload: unknown): void
+}
+
+export interface RequestSender {
+  readonly pageId: number
+  readonly isMainFrame: boolean
+  readonly frameAddress: string
+}
+
+export type RequestAnswer = (
+  sender: RequestSender,
+  channel: string,
+  values: unknown[],
+) => Promise<unknown>
+
+export interface MessageBox {
+  type: 'info' | 'warning' | 'error' | 'question'
+  title: string
+  message: string
+  detail?: string
+  buttons: readonly string[]
+  defaultButton?: number
+  /** What closing the box answers. */
+  cancelButton?: number
+}
+
+export interface FileFilter {
+  name: string
+  /** Without the dot; `*` for every file. */
+  extensions: readonly string[]
+}
+
+export interface OpenDialog {
+  title: string
+  filters?: readonly FileFilter[]
+  defaultPath?: string
+  chooses?: 'file' | 'files' | 'folder'
+}
+
+export interface SaveDialog {
+  title: string
+  filters?: readonly FileFilter[]
+  defaultPath?: string
+}
+
+export interface Shortcut {
+  target: string
+  workingFolder?: string
+  description?: string
+}
+
+/** Encrypts for the current user of this machine only. */
+export interface SecureStorage {
+  isAvailable(): Promise<boolean>
+  encrypt(text: string): Promise<Buffer>
+  decrypt(encrypted: Buffer): Promise<string>
+}
+
+export interface Clipboard {
+  readText(): Promise<string>
+  writeText(text: string): Promise<void>
+}
