@@ -1,0 +1,1 @@
+export { getSetting, isSyncedSettingKey, setSetting } from './store.ts'
