@@ -1,0 +1,6 @@
+/** The form in which identity numbers are compared. */
+export function normalizeIdCardKey(value: unknown): string {
+  return String(value ?? '')
+    .replace(/[,\s]+/g, '')
+    .toUpperCase()
+}

@@ -1,0 +1,39 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { formatMoneyZh, parseNumberLoose, parseNumberOrKeepText, roundMoney } from './money.ts'
+
+const roundings: [amount: number, rounded: number][] = [
+  [1.005, 1.01],
+  [2.135, 2.14],
+  [2.675, 2.68],
+  [35.855, 35.86],
+  [1234.005, 1234.01],
+  [98765432.125, 98765432.13],
+  [0.1 + 0.2 + 0.005, 0.31],
+  [2.1349, 2.13],
+  [-0.025, -0.02],
+  [-2.135, -2.13],
+  [-0.004, 0],
+]
+for (const [amount, rounded] of roundings)
+  test(`${amount} rounds to ${rounded}`, () => assert.equal(roundMoney(amount), rounded))
+
+const typedAmounts: [typed: unknown, loose: number, orText: number | string][] = [
+  [' 1,000.50 ', 1000.5, 1000.5],
+  [-3, -3, -3],
+  [Number.NaN, 0, 0],
+  [null, 0, ''],
+  ['  ', 0, ''],
+  ['1e3', 1000, '1e3'],
+  [' 待定,补 ', 0, '待定,补'],
+]
+for (const [typed, loose, orText] of typedAmounts)
+  test(`an amount typed as ${JSON.stringify(typed)}`, () => {
+    assert.equal(parseNumberLoose(typed), loose)
+    assert.equal(parseNumberOrKeepText(typed), orText)
+  })
+
+test('amounts are shown grouped and with two decimals', () => {
+  assert.equal(formatMoneyZh(1234.5), '1,234.50')
+  assert.equal(formatMoneyZh(35.855), '35.86')
+})

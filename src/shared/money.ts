@@ -1,0 +1,34 @@
+import { toTrimmedText } from './text.ts'
+
+const chineseMoney = new Intl.NumberFormat('zh-CN', {
+  minimumFractionDigits: 2,
+  maximumFractionDigits: 2,
+})
+
+/** Rounds to whole cents, half a cent upwards. */
+export function roundMoney(value: number): number {
+  // 2.135 is stored as 2.13499…; fifteen digits bring back the half cent that was meant.
+  const cents = Math.round(Number((value * 100).toPrecision(15)))
+  return cents / 100 + 0 // + 0 turns -0 into 0
+}
+
+/** Reads an amount as people type it; whatever is no number counts 0. */
+export function parseNumberLoose(value: unknown): number {
+  const number = typeof value === 'number' ? value : Number(withoutCommas(value))
+  return Number.isFinite(number) ? number : 0
+}
+
+/** Reads a plain number, commas allowed, and keeps any other text as it is. */
+export function parseNumberOrKeepText(value: unknown): number | string {
+  if (typeof value === 'number') return parseNumberLoose(value)
+  const text = withoutCommas(value)
+  return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : toTrimmedText(value)
+}
+
+export function formatMoneyZh(value: number): string {
+  return chineseMoney.format(roundMoney(value))
+}
+
+function withoutCommas(value: unknown) {
+  return toTrimmedText(value).replaceAll(',', '')
+}

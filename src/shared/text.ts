@@ -1,0 +1,14 @@
+import { normalizeIdCardKey } from './identity.ts'
+
+export function toTrimmedText(value: unknown): string {
+  return String(value ?? '').trim()
+}
+
+/** Brings headers that differ only in blanks, brackets or letter case to one form. */
+export function normalizeHeaderText(text: string): string {
+  return text.replace(/\s+/g, '').replaceAll('(', '（').replaceAll(')', '）').toLowerCase()
+}
+
+export function isIdCard18(value: unknown): boolean {
+  return /^\d{17}[\dX]$/.test(normalizeIdCardKey(value))
+}
