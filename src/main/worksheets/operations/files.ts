@@ -1,0 +1,80 @@
+import { createHash } from 'node:crypto'
+import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import type { Connection } from '../../app/database/connection.ts'
+
+export type FileOperationAction =
+  | 'move-to-archive'
+  | 'skip-delete-generated'
+  | 'delete-generated'
+  | 'delete-generated-failed'
+  | 'delete-archive-copy'
+  | 'delete-archive-copy-failed'
+  | 'delete-partial-archive'
+
+interface FileOperation {
+  batchId: number
+  action: FileOperationAction
+  filePath: string
+  targetPath?: string
+  /** Where the file can be inspected when it no longer lies at `filePath`. */
+  snapshotPath?: string
+  fileLabel?: string
+  error?: unknown
+}
+
+interface FileInspection {
+  existed: boolean
+  size?: number
+  sha256?: string
+  error?: string
+}
+
+/** Records what an operation did to a file; a file that cannot be read is recorded as such. */
+export function logFileOperation(db: Connection, operation: FileOperation) {
+  const { batchId, action, filePath, targetPath, snapshotPath, fileLabel, error } = operation
+  const file = statFileForLog(snapshotPath || filePath)
+  db.run(
+    `
+    INSERT INTO file_operation_logs
+      (batch_id, action, file_path, target_path, file_label, existed, file_size, sha256, error)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    [
+      batchId,
+      action,
+      filePath,
+      targetPath,
+      fileLabel,
+      file.existed,
+      file.size,
+      file.sha256,
+      error ? messageOf(error) : file.error,
+    ],
+  )
+}
+
+export function statFileForLog(path: string): FileInspection {
+  try {
+    const stats = statSync(path)
+    if (!stats.isFile()) return { existed: true, size: stats.size, error: 'not-a-file' }
+    return { existed: true, size: stats.size, sha256: sha256OfFile(path) }
+  } catch (error) {
+    return { existed: false, error: messageOf(error) }
+  }
+}
+
+function sha256OfFile(path: string) {
+  const hash = createHash('sha256')
+  const chunk = Buffer.allocUnsafe(1024 * 1024)
+  const file = openSync(path, 'r')
+  try {
+    for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk))
+      hash.update(chunk.subarray(0, length))
+  } finally {
+    closeSync(file)
+  }
+  return hash.digest('hex')
+}
+
+function messageOf(error: unknown) {
+  return error instanceof Error ? error.message : String(error)
+}
