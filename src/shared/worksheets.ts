@@ -93,3 +93,45 @@ export interface WorksheetExportResult {
   filePath: string
   rowCount: number
 }
+
+/** Carried over from an earlier edition, whose column kept the field's former, longer name. */
+const BASE_NAMES_BY_FIELD_ID: Record<string, string> = {
+  budget_active_v2_051: '基础绩效奖（教师奖励性补贴）',
+}
+
+/** The fields in their order, each with its column; a repeated name gets _2, _3 and so on. */
+export function getWorksheetLocalColumns(definition: WorksheetDefinition): WorksheetColumn[] {
+  const occurrences = new Map<string, number>()
+  const taken = new Set<string>()
+  return definition.fields.map((field) => {
+    const baseName = BASE_NAMES_BY_FIELD_ID[field.fieldId] ?? (field.name || field.fieldId)
+    let columnName: string
+    do {
+      const occurrence = (occurrences.get(baseName) ?? 0) + 1
+      occurrences.set(baseName, occurrence)
+      columnName = occurrence === 1 ? baseName : `${baseName}_${occurrence}`
+    } while (taken.has(columnName.toLowerCase()))
+    taken.add(columnName.toLowerCase())
+    return { ...field, columnName }
+  })
+}
+
+export function findWorksheetColumn(
+  definition: WorksheetDefinition,
+  fieldName: string,
+): WorksheetColumn | undefined {
+  return getWorksheetLocalColumns(definition).find(({ name }) => name === fieldName)
+}
+
+export function requireWorksheetColumn(
+  definition: WorksheetDefinition,
+  fieldName: string,
+): WorksheetColumn {
+  const column = findWorksheetColumn(definition, fieldName)
+  if (!column) throw new Error(`工作表 "${definition.name}" 缺少字段 "${fieldName}"`)
+  return column
+}
+
+export function worksheetColumnType({ controlType }: WorksheetField): 'REAL' | 'TEXT' {
+  return controlType === 6 || controlType === 31 ? 'REAL' : 'TEXT'
+}

@@ -1,0 +1,14 @@
+export {
+  findWorksheetColumn,
+  getWorksheetLocalColumns,
+  requireWorksheetColumn,
+  worksheetColumnType,
+} from '../../../shared/worksheets.ts'
+export { quoteIdentifier } from '../../app/database/identifiers.ts'
+export { loadWorksheetDefinitions, saveWorksheetDefinitions } from './file.ts'
+export {
+  findWorksheetByName,
+  getWorksheetById,
+  getWorksheetByName,
+  tableNameOf,
+} from './lookup.ts'
