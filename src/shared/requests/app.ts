@@ -1,4 +1,11 @@
+import type {
+  ExternalSiteCredentialInput,
+  ExternalSiteCredentialSummary,
+  ExternalSiteKey,
+  ExternalSiteUrls,
+} from '../external-sites.ts'
 import type { AuthSession, LoginRequest } from '../session.ts'
+import type { MonthlyPayrollSettings, UnitSettings, UnitSettingsLockState } from '../settings.ts'
 import type { AppSummary } from '../worksheets.ts'
 import { type LaterRequest, request } from './request.ts'
 
@@ -37,59 +44,72 @@ export const appRequests = {
     audit: true,
     sensitiveLevel: 'internal',
   }),
-  getMonthlyPayrollSettings: request<LaterRequest>('monthly-payroll:settings:get', {
+  getMonthlyPayrollSettings: request<() => MonthlyPayrollSettings>('monthly-payroll:settings:get', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  setMonthlyPayrollSettings: request<LaterRequest>('monthly-payroll:settings:set', {
+  setMonthlyPayrollSettings: request<
+    (settings: Partial<MonthlyPayrollSettings>) => MonthlyPayrollSettings
+  >('monthly-payroll:settings:set', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  getUnitSettings: request<LaterRequest>('unit-settings:get', {
+  getUnitSettings: request<() => UnitSettings>('unit-settings:get', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  getUnitSettingsLockState: request<LaterRequest>('unit-settings:lock-state', {
+  getUnitSettingsLockState: request<() => UnitSettingsLockState>('unit-settings:lock-state', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  resolveSchoolUnitSettings: request<LaterRequest>('unit-settings:resolve-school', {
+  resolveSchoolUnitSettings: request<(code: string) => Partial<UnitSettings> | null>(
+    'unit-settings:resolve-school',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  setUnitSettings: request<(settings: Partial<UnitSettings>) => UnitSettings>('unit-settings:set', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  setUnitSettings: request<LaterRequest>('unit-settings:set', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  getExternalSiteUrls: request<LaterRequest>('external-sites:get', {
+  getExternalSiteUrls: request<() => ExternalSiteUrls>('external-sites:get', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  setExternalSiteUrls: request<LaterRequest>('external-sites:set', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  getExternalSiteCredentials: request<LaterRequest>('external-site-cred:get', {
-    module: 'core',
-    permission: 'core.read',
-    sensitiveLevel: 'internal',
-  }),
-  setExternalSiteCredential: request<LaterRequest>('external-site-cred:set', {
+  setExternalSiteUrls: request<(urls: Partial<ExternalSiteUrls>) => ExternalSiteUrls>(
+    'external-sites:set',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  getExternalSiteCredentials: request<() => Record<ExternalSiteKey, ExternalSiteCredentialSummary>>(
+    'external-site-cred:get',
+    {
+      module: 'core',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
+  ),
+  setExternalSiteCredential: request<
+    (credential: ExternalSiteCredentialInput) => ExternalSiteCredentialSummary
+  >('external-site-cred:set', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

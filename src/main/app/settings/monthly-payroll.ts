@@ -1,0 +1,35 @@
+import { roundMoney } from '../../../shared/money.ts'
+import type { MonthlyPayrollSettings } from '../../../shared/settings.ts'
+import type { Connection } from '../database/connection.ts'
+import { readJsonSetting, writeJsonSetting } from './store.ts'
+
+export function readMonthlyPayrollSettings(db: Connection): MonthlyPayrollSettings {
+  return normalized(readJsonSetting(db, 'monthly-payroll'))
+}
+
+/** Members that the input lacks stay as they are. */
+export function saveMonthlyPayrollSettings(
+  db: Connection,
+  input: Partial<MonthlyPayrollSettings>,
+): MonthlyPayrollSettings {
+  const current = readMonthlyPayrollSettings(db)
+  const settings = normalized({
+    dataSourceMode: input?.dataSourceMode ?? current.dataSourceMode,
+    remoteTownshipAllowance: input?.remoteTownshipAllowance ?? current.remoteTownshipAllowance,
+  })
+  writeJsonSetting(db, 'monthly-payroll', settings)
+  return settings
+}
+
+function normalized(record: Record<string, unknown> = {}): MonthlyPayrollSettings {
+  return {
+    taxField: '补扣工资',
+    dataSourceMode: record.dataSourceMode === 'integrated' ? 'integrated' : 'salary-workbook',
+    remoteTownshipAllowance: positiveAmount(record.remoteTownshipAllowance),
+  }
+}
+
+function positiveAmount(value: unknown): number {
+  const amount = Number(value)
+  return Number.isFinite(amount) && amount > 0 ? roundMoney(amount) : 0
+}

@@ -1,0 +1,92 @@
+import { isDeepStrictEqual } from 'node:util'
+import { DEFAULT_UNIT_SETTINGS, type UnitSettings } from '../../../shared/settings.ts'
+import type { Connection } from '../database/connection.ts'
+import { readJsonSetting, writeJsonSetting } from './store.ts'
+import { getUnitSettingsLockState } from './unit-lock.ts'
+
+/** No form edits these, so a save without them keeps what is stored. */
+const KEPT_WHEN_ABSENT = [
+  'schoolHireUnitName',
+  'schoolHireBudgetProjectCode',
+  'insuranceDepositAccountTail',
+] as const
+
+const UNIT_EDITABLE_WHEN_LOCKED: ReadonlySet<string> = new Set<keyof UnitSettings>([
+  'budgetActiveCode',
+  'budgetRetiredCode',
+  'socialPayeeName',
+  'socialPayeeBank',
+  'socialPayeeAccount',
+  'taxPayeeSameAsSocial',
+  'taxPayeeName',
+  'taxPayeeBank',
+  'taxPayeeAccount',
+  'housingPayeeName',
+  'housingPayeeBank',
+  'housingPayeeAccount',
+  'hasTemporaryStaff',
+  'largeMedicalMonthlyRate',
+  ...KEPT_WHEN_ABSENT,
+])
+
+export function readUnitSettings(db: Connection): UnitSettings {
+  return { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...knownMembers(readJsonSetting(db, 'unit')) }
+}
+
+/** Answers what is stored from now on; once business data exists, the unit stays who it is. */
+export function saveUnitSettings(db: Connection, input: Partial<UnitSettings>): UnitSettings {
+  const current = readUnitSettings(db)
+  const given: Partial<UnitSettings> = {
+    ...pick(current, (member) => KEPT_WHEN_ABSENT.some((kept) => kept === member)),
+    ...knownMembers(input),
+  }
+  const settings = { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given }
+
+  const lock = getUnitSettingsLockState(db)
+  if (lock.locked) {
+    if (!isSameIdentity(current, given)) {
+      const names = lock.tables.slice(0, 3).map(({ name }) => name)
+      const more = lock.tables.length > 3 ? '等' : ''
+      throw new Error(
+        `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
+      )
+    }
+    Object.assign(
+      settings,
+      pick(current, (member) => !UNIT_EDITABLE_WHEN_LOCKED.has(member)),
+    )
+  }
+  writeJsonSetting(db, 'unit', settings)
+  return settings
+}
+
+function isSameIdentity(current: UnitSettings, given: Partial<UnitSettings>): boolean {
+  return Object.keys(DEFAULT_UNIT_SETTINGS)
+    .filter((member) => !UNIT_EDITABLE_WHEN_LOCKED.has(member))
+    .every((member) =>
+      isDeepStrictEqual(
+        comparable(current[member as keyof UnitSettings]),
+        comparable(given[member as keyof UnitSettings]),
+      ),
+    )
+}
+
+/** Salary types stored before they had the flag are the same as ones sent with false. */
+function comparable(value: UnitSettings[keyof UnitSettings]) {
+  if (!Array.isArray(value)) return value ?? ''
+  return value.map((type) => ({ ...type, onlyFirstBatch: type.onlyFirstBatch ?? false }))
+}
+
+/** Takes over what has the type of its default, from a page or from a record of any version. */
+function knownMembers(record: object | undefined): Partial<UnitSettings> {
+  const samples: Record<string, unknown> = { ...DEFAULT_UNIT_SETTINGS, unitShort: '' }
+  const isKnown = ([member, value]: [string, unknown]) =>
+    Object.hasOwn(samples, member) &&
+    typeof value === typeof samples[member] &&
+    Array.isArray(value) === Array.isArray(samples[member])
+  return Object.fromEntries(Object.entries(record ?? {}).filter(isKnown))
+}
+
+function pick(settings: UnitSettings, isWanted: (member: string) => boolean) {
+  return Object.fromEntries(Object.entries(settings).filter(([member]) => isWanted(member)))
+}
