@@ -1,0 +1,52 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import type { SecureStorage } from './types.ts'
+
+/** Where the one key of the current user lies: the system's key store. */
+export interface KeyStore {
+  read(): Promise<string | undefined>
+  write(key: string): Promise<void>
+}
+
+const ivBytes = 12
+const tagBytes = 16
+
+export function createSecureStorage(keyStore: KeyStore): SecureStorage {
+  return {
+    async isAvailable() {
+      try {
+        await obtainKey(keyStore)
+        return true
+      } catch {
+        return false
+      }
+    },
+
+    async encrypt(text) {
+      const iv = randomBytes(ivBytes)
+      const cipher = createCipheriv('aes-256-gcm', await obtainKey(keyStore), iv)
+      const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return Buffer.concat([iv, cipher.getAuthTag(), body])
+    },
+
+    async decrypt(encrypted) {
+      const iv = encrypted.subarray(0, ivBytes)
+      const decipher = createDecipheriv('aes-256-gcm', await obtainKey(keyStore), iv, {
+        authTagLength: tagBytes,
+      })
+      decipher.setAuthTag(encrypted.subarray(ivBytes, ivBytes + tagBytes))
+      const body = encrypted.subarray(ivBytes + tagBytes)
+      return Buffer.concat([decipher.update(body), decipher.final()]).toString('utf8')
+    },
+  }
+}
+
+async function obtainKey(keyStore: KeyStore) {
+  let key = await keyStore.read()
+  if (!key) {
+    await keyStore.write(randomBytes(32).toString('base64'))
+    // Read back: the other installation may have written its key at the same moment.
+    key = await keyStore.read()
+  }
+  if (!key) throw new Error('系统的密钥存储不可用')
+  return Buffer.from(key, 'base64')
+}
