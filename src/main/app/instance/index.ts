@@ -1,0 +1,29 @@
+export {
+  assertInsideBusinessRoots,
+  automationDebugFolder,
+  dataOutputFilePath,
+  dataOutputPath,
+  dataRootPath,
+  downloadPendingFolder,
+  ensureBusinessFolders,
+  ensureDataOutputDir,
+  getBusinessImportRootDir,
+  getDataRootDir,
+  getInvoiceFilesDir,
+  getWatchDir,
+  importedFolder,
+  importFailedFolder,
+  importFolderPath,
+  isInsideOrEqual,
+  pendingConfirmFolder,
+  resolveCheckedPath,
+  resolveSalaryOutputPeriodFolder,
+  salaryOutputPeriodPath,
+  tempPeriodPath,
+  tempRootPath,
+  uniqueDataOutputPath,
+} from './folders.ts'
+export { appInstance } from './instance.ts'
+export { safeFileName } from './paths.ts'
+export { type BusinessRootProbe, probeBusinessRoot } from './probe.ts'
+export { ensureDesktopShortcuts } from './shortcuts.ts'

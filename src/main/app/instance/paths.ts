@@ -1,0 +1,68 @@
+import path from 'node:path'
+import type { AppInstance } from '../../../shared/instance.ts'
+
+const SECOND_INSTANCE_FOLDERS = ['xinchoujisuan2', 'xinchoujisuan\\实例2', 'xcjs2', 'xcxt2']
+const SECOND_INSTANCE_NAMES = ['工资报账系统2', '工资系统2']
+
+/** Only where the program lies and what it is called decide; no setting can mix two units' data. */
+export function detectInstanceId(executablePath: string, programName: string): AppInstance['id'] {
+  const location = executablePath.toLowerCase().replaceAll('/', '\\')
+  const isSecond =
+    SECOND_INSTANCE_FOLDERS.some((folder) => location.includes(`\\${folder}\\`)) ||
+    SECOND_INSTANCE_NAMES.some((name) => location.includes(name) || programName.includes(name))
+  return isSecond ? 'copy2' : 'main'
+}
+
+export function buildInstancePaths(
+  id: AppInstance['id'],
+  businessDrive = 'D:\\',
+  { join }: Pick<path.PlatformPath, 'join'> = path.win32,
+): AppInstance {
+  const suffix = id === 'copy2' ? '2' : ''
+  const businessRoot = join(businessDrive, 'qinghe', `xcjs${suffix}`)
+  const dataRoot = join(businessRoot, 'xcjsdata')
+  const businessImportRoot = join(businessRoot, `数据导入${suffix}`)
+  return {
+    id,
+    displayName: `青禾工资报账系统${suffix}`,
+    isSecondary: id === 'copy2',
+    businessRoot,
+    dataRoot,
+    installRoot: join(businessRoot, `xinchoujisuan${suffix}`),
+    businessImportRoot,
+    importFolder: businessImportRoot,
+    salaryOutputRoot: join(businessRoot, `工资数据${suffix}`),
+    dataOutputRoot: join(businessRoot, `数据输出${suffix}`),
+    legacySalaryOutputRoot: join(dataRoot, '工资数据'),
+    tempRoot: join(dataRoot, 'temp'),
+    userDataRoot: join(dataRoot, 'userData'),
+    portalPartitionPrefix: `integrated-portal${suffix}`,
+    shortcutSuffix: suffix,
+  }
+}
+
+/**
+ * True for the root itself and everything below it, wherever ".." in the path may lead. Letter case
+ * counts only where the system tells names apart by it.
+ */
+export function isPathInside(
+  target: string,
+  root: string,
+  { resolve, relative, isAbsolute, sep }: path.PlatformPath = path,
+): boolean {
+  if (!target || !root) return false
+  const way = relative(resolve(root), resolve(target))
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+}
+
+/** The bare name of a file, fit for every system, whatever path or characters were given with it. */
+export function safeFileName(name: string): string {
+  const bareName = path.win32
+    .basename(name)
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: no system takes them in a name
+    .replace(/[<>:"|?*\u0000-\u001f]/g, '_')
+    .replace(/[. ]+$/, '')
+    .trim()
+  if (!bareName) return '未命名文件'
+  return /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(bareName) ? `_${bareName}` : bareName
+}
