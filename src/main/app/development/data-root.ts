@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readFileSync, realpathSync, type Stats } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync, type Stats } from 'node:fs'
 import path, { win32 } from 'node:path'
 import { shell } from '../environment.ts'
 
@@ -65,6 +65,12 @@ export function assertNoLinkOrAliasInPath(target: string) {
       throw new Error('开发目录存在链接、硬链接或路径别名，已拒绝访问')
     current = path.dirname(current)
   }
+}
+
+/** One link anywhere below would lead out of the folder. */
+export function scanDevTree(root: string) {
+  for (const { parentPath, name } of readdirSync(root, { recursive: true, withFileTypes: true }))
+    assertNoLinkOrAliasInPath(path.join(parentPath, name))
 }
 
 function isLinkOrAlias(target: string, stats: Stats): boolean {

@@ -1,6 +1,11 @@
+export { checkDevIsolatedCall } from './calls.ts'
+export { resolveDevDataRoot, scanDevTree } from './data-root.ts'
 export {
   assertDevIsolatedPath,
   guardDevIsolatedPath,
   isDevIsolationMode,
   refuseInDevIsolation,
 } from './isolation.ts'
+export { devServerNetworkRules } from './network.ts'
+export { assertPreparedDatabaseFile, checkPreparedCopyDatabase } from './prepared-copy.ts'
+export { reRootInstance } from './re-root.ts'
