@@ -1,6 +1,20 @@
 import type {
+  RetirementRevertPreview,
+  RetirementRevertResult,
+  RetirementTransferPreview,
+  RetirementTransferResult,
+} from '../retirement.ts'
+import type {
+  LookupFailurePage,
+  LookupFailureQuery,
+  WorkflowRunResult,
+  WorkflowSummary,
+} from '../workflows.ts'
+import type {
+  AppSummary,
   PersonnelChildRecordGroup,
   WorksheetExportResult,
+  WorksheetField,
   WorksheetRecordPage,
   WorksheetRecordQuery,
   WorksheetRecordValues,
@@ -9,12 +23,12 @@ import type {
 import { type LaterRequest, request } from './request.ts'
 
 export const worksheetsRequests = {
-  listWorkflows: request<LaterRequest>('app:list-workflows', {
+  listWorkflows: request<() => WorkflowSummary[]>('app:list-workflows', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  runWorkflow: request<LaterRequest>('app:run-workflow', {
+  runWorkflow: request<(key: string, input?: unknown) => WorkflowRunResult>('app:run-workflow', {
     module: 'payroll',
     action: 'workflow.run',
     permission: 'payroll.edit',
@@ -107,16 +121,19 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  previewActiveRetirementTransfer: request<LaterRequest>(
+  previewActiveRetirementTransfer: request<(recordId: number) => RetirementTransferPreview>(
     'worksheet:preview-active-retirement-transfer',
     { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'sensitive' },
   ),
-  retireActiveEmployee: request<LaterRequest>('worksheet:retire-active-employee', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
+  retireActiveEmployee: request<(recordId: number) => RetirementTransferResult>(
+    'worksheet:retire-active-employee',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   clearWorksheet: request<(worksheetId: string) => WorksheetWriteResult>('worksheet:clear', {
     module: 'payroll',
     permission: 'payroll.edit',
@@ -141,12 +158,15 @@ export const worksheetsRequests = {
       sensitiveLevel: 'restricted',
     },
   ),
-  saveWorksheetFields: request<LaterRequest>('worksheet:save-fields', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
+  saveWorksheetFields: request<(worksheetId: string, fields: WorksheetField[]) => AppSummary>(
+    'worksheet:save-fields',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   wipeAllData: request<LaterRequest>('system:wipe-all', {
     module: 'payroll',
     action: 'system.wipe-all',
@@ -166,18 +186,24 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  previewActiveRetirementRevert: request<LaterRequest>('recycle-bin:preview-retirement-revert', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  revertActiveRetirement: request<LaterRequest>('recycle-bin:revert-retirement', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
+  previewActiveRetirementRevert: request<(batchId: number) => RetirementRevertPreview>(
+    'recycle-bin:preview-retirement-revert',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  revertActiveRetirement: request<(batchId: number) => RetirementRevertResult>(
+    'recycle-bin:revert-retirement',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   previewHrMasterSyncFromIntegrated: request<LaterRequest>('hr-master-sync:preview-integrated', {
     module: 'payroll',
     permission: 'payroll.edit',
@@ -220,9 +246,12 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  listLookupFailures: request<LaterRequest>(
+  listLookupFailures: request<
+    (query?: LookupFailureQuery) => LookupFailurePage,
+    (query: LookupFailureQuery) => LookupFailurePage
+  >(
     'archive:list-lookup-failures',
     { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
-    (filter = {}) => [filter],
+    (query = {}) => [query],
   ),
 }
