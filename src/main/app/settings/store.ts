@@ -1,6 +1,6 @@
 import type { Connection } from '../database/connection.ts'
 
-const SYNCED_KEYS = new Set([
+export const SYNCED_SETTING_KEYS: ReadonlySet<string> = new Set([
   'unit',
   'unit_code',
   'unit_name',
@@ -10,7 +10,10 @@ const SYNCED_KEYS = new Set([
   'monthly-payroll',
   'external-site-urls',
 ])
-const SYNCED_KEY_PREFIXES = ['monthly-payroll.salary-import-scope.', 'invoice_config.']
+export const SYNCED_SETTING_KEY_PREFIXES = [
+  'monthly-payroll.salary-import-scope.',
+  'invoice_config.',
+]
 
 /** Keys that name the unit live inside its record; here the members that answer for them. */
 const UNIT_KEYS: ReadonlyMap<string, readonly string[]> = new Map([
@@ -21,7 +24,10 @@ const UNIT_KEYS: ReadonlyMap<string, readonly string[]> = new Map([
 
 /** The paired PC gets these; all others stay on the PC that wrote them. */
 export function isSyncedSettingKey(key: string): boolean {
-  return SYNCED_KEYS.has(key) || SYNCED_KEY_PREFIXES.some((prefix) => key.startsWith(prefix))
+  return (
+    SYNCED_SETTING_KEYS.has(key) ||
+    SYNCED_SETTING_KEY_PREFIXES.some((prefix) => key.startsWith(prefix))
+  )
 }
 
 /** An absent setting reads as an empty text. */

@@ -1,0 +1,2 @@
+export { ensureSyncTableRegistry, type SyncRegistryInspection } from './registry.ts'
+export { prepareUnifiedSyncSchema } from './schema.ts'
