@@ -1,0 +1,98 @@
+import { randomInt } from 'node:crypto'
+import { readFile, rename, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { hashSecret, matchesSecret } from '../../../shared/secrets.ts'
+import { shell } from '../environment.ts'
+
+/** The secrets of this installation. The program carries none, and the file only salted hashes. */
+interface AccessSettings {
+  loginPassword?: string
+  diagnosticsCode?: string
+}
+
+let settings: AccessSettings = {}
+
+/** Salted hash of the password that the built-in users share. */
+export function loginPasswordHash(): string | undefined {
+  return settings.loginPassword
+}
+
+/** Salted hash of the code that opens diagnostics mode; without one it stays closed. */
+export function diagnosticsCodeHash(): string | undefined {
+  return settings.diagnosticsCode
+}
+
+/** Takes over secrets given for this start, and makes a login password when there is none yet. */
+export async function prepareAccessSettings({
+  needsLoginPassword,
+}: {
+  needsLoginPassword: boolean
+}) {
+  const stored = await readSettings()
+  const password = takeFromEnvironment('PAYROLL_LOGIN_PASSWORD')
+  const code = takeFromEnvironment('PAYROLL_DIAGNOSTICS_CODE')
+  if (code && !/^[a-z]{3}\d{6}$/.test(code))
+    throw new Error(
+      '诊断口令应为三个小写字母加六位数字，请改正 PAYROLL_DIAGNOSTICS_CODE 后重新启动',
+    )
+
+  settings = {
+    loginPassword: await hashUnlessKnown(password, stored.loginPassword),
+    diagnosticsCode: await hashUnlessKnown(code, stored.diagnosticsCode),
+  }
+  if (needsLoginPassword && !settings.loginPassword)
+    settings.loginPassword = await introduceRandomPassword()
+
+  if (JSON.stringify(settings) !== JSON.stringify(stored)) await writeSettings()
+}
+
+/** Removed at once, so that no process started from here inherits it. */
+function takeFromEnvironment(name: string): string | undefined {
+  const value = process.env[name]
+  delete process.env[name]
+  return value
+}
+
+/** The same secret keeps its hash: remembered logins are tied to it. */
+async function hashUnlessKnown(secret: string | undefined, hash: string | undefined) {
+  if (!secret || (hash && (await matchesSecret(secret, hash)))) return hash
+  return hashSecret(secret)
+}
+
+/** Stored only after it was shown: a start that ends in between simply makes another one. */
+async function introduceRandomPassword(): Promise<string> {
+  const password = String(randomInt(1_000_000)).padStart(6, '0')
+  const message = `本机的登录密码是 ${password}`
+  const detail =
+    '用户 admin、payroll、reimbursement、viewer 都用它登录。请现在记下，以后不再显示。\n\n' +
+    '要换成别的密码或忘记了密码：退出程序，把环境变量 PAYROLL_LOGIN_PASSWORD 设为新密码，再启动一次。'
+  // Not through the console, whose lines also go to the daily log.
+  process.stdout.write(`\n${message}\n${detail}\n\n`)
+  await shell().showMessageBox({
+    type: 'info',
+    title: '请记下登录密码',
+    message,
+    detail,
+    buttons: ['已记下'],
+  })
+  return hashSecret(password)
+}
+
+async function readSettings(): Promise<AccessSettings> {
+  try {
+    const { loginPassword, diagnosticsCode } = JSON.parse(await readFile(settingsFile(), 'utf8'))
+    return { loginPassword, diagnosticsCode }
+  } catch {
+    return {}
+  }
+}
+
+async function writeSettings() {
+  const draft = `${settingsFile()}.new`
+  await writeFile(draft, JSON.stringify(settings))
+  await rename(draft, settingsFile())
+}
+
+function settingsFile(): string {
+  return path.join(shell().folders.userData, 'access.json')
+}

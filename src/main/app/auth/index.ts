@@ -1,0 +1,10 @@
+export { diagnosticsCodeHash, prepareAccessSettings } from './access-settings.ts'
+export {
+  getAuthSession,
+  hasPermission,
+  loginUser,
+  logoutUser,
+  requirePermission,
+} from './session.ts'
+export { assertTrustedSender, registerTrustedMainWindow } from './trusted-sender.ts'
+export { configuredUsers } from './users.ts'

@@ -1,0 +1,50 @@
+import { createHash } from 'node:crypto'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { shell } from '../environment.ts'
+import { findLoginUser, type LoginUser } from './users.ts'
+
+const VERSION = 2
+
+/** Where the system cannot encrypt, nothing is remembered; that is no reason to refuse the login. */
+export async function rememberLogin(user: LoginUser) {
+  await forgetLogin()
+  try {
+    const { secureStorage, folders } = shell()
+    if (!(await secureStorage.isAvailable())) return
+    const { username } = user
+    const proof = JSON.stringify({ version: VERSION, username, fingerprint: fingerprintOf(user) })
+    const credential = (await secureStorage.encrypt(proof)).toString('base64')
+    await mkdir(folders.userData, { recursive: true })
+    await writeFile(proofFile(), JSON.stringify({ credential }))
+  } catch {}
+}
+
+export async function forgetLogin() {
+  await rm(proofFile(), { force: true }).catch(() => {})
+}
+
+/** The remembered user, unless password or roles have changed since. */
+export async function findRememberedUser(): Promise<LoginUser | undefined> {
+  try {
+    const { credential } = JSON.parse(await readFile(proofFile(), 'utf8'))
+    const { secureStorage } = shell()
+    if (!credential || !(await secureStorage.isAvailable())) return undefined
+    const proof = JSON.parse(await secureStorage.decrypt(Buffer.from(credential, 'base64')))
+    if (proof.version !== VERSION) return undefined
+    const user = findLoginUser(proof.username)
+    return user && proof.fingerprint === fingerprintOf(user) ? user : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function fingerprintOf({ username, credential, roles }: LoginUser): string {
+  return createHash('sha256')
+    .update(JSON.stringify([username, credential, roles]))
+    .digest('hex')
+}
+
+function proofFile(): string {
+  return path.join(shell().folders.userData, 'auth-remember.json')
+}

@@ -1,0 +1,80 @@
+import { matchesSecret } from '../../../shared/secrets.ts'
+import { loginPasswordHash } from './access-settings.ts'
+
+export interface LoginUser {
+  username: string
+  displayName: string
+  roles: string[]
+  /** Changes with the password: the password of a configured user, the hash of a built-in one. */
+  credential: string
+  accepts(password: string): boolean | Promise<boolean>
+}
+
+const BUILTIN_LOGIN_USERS = [
+  { username: 'admin', displayName: '系统管理员', roles: ['system-admin'] },
+  { username: 'payroll', displayName: '工资管理员', roles: ['payroll-admin'] },
+  { username: 'reimbursement', displayName: '报账管理员', roles: ['reimbursement-admin'] },
+  {
+    username: 'viewer',
+    displayName: '只读用户',
+    roles: ['payroll-viewer', 'reimbursement-viewer'],
+  },
+]
+
+let users: LoginUser[] | undefined
+
+export function findLoginUser(username: string): LoginUser | undefined {
+  users ??= configuredUsers() ?? builtinUsers()
+  return users.find((user) => loginName(user.username) === loginName(username))
+}
+
+/** How user names are compared. */
+export function loginName(username: unknown): string {
+  return String(username ?? '')
+    .trim()
+    .toLowerCase()
+}
+
+/** The users of `XINCHOU_AUTH_USERS`; none when it names no valid one. */
+export function configuredUsers(): LoginUser[] | undefined {
+  const users = entriesOf(process.env.XINCHOU_AUTH_USERS).flatMap(readUser)
+  return users.length ? users : undefined
+}
+
+export function splitRoles(text = ''): string[] {
+  return text.split(/[,;\s]+/).filter(Boolean)
+}
+
+function builtinUsers(): LoginUser[] {
+  const credential = loginPasswordHash()
+  if (!credential) return []
+  return BUILTIN_LOGIN_USERS.map((user) => ({
+    ...user,
+    credential,
+    accepts: (password) => matchesSecret(password, credential),
+  }))
+}
+
+function entriesOf(json = ''): Record<string, unknown>[] {
+  try {
+    const entries = JSON.parse(json)
+    return Array.isArray(entries)
+      ? entries.filter((entry) => entry && typeof entry === 'object')
+      : []
+  } catch {
+    return []
+  }
+}
+
+function readUser(entry: Record<string, unknown>): LoginUser[] {
+  const username = String(entry.username ?? '').trim()
+  const credential = String(entry.password ?? '')
+  const roles = Array.isArray(entry.roles)
+    ? entry.roles.map((role) => String(role ?? '').trim()).filter(Boolean)
+    : splitRoles(String(entry.roles ?? ''))
+  if (!username || !credential || !roles.length) return []
+
+  const displayName = String(entry.displayName || entry.name || '').trim() || username
+  const accepts = (password: string) => password === credential
+  return [{ username, displayName, roles, credential, accepts }]
+}

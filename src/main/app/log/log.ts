@@ -1,0 +1,54 @@
+import { appendFileSync, mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { now } from '../clock.ts'
+import { dataRootPath } from '../instance/index.ts'
+import { maskSensitiveText, redactForLog } from './redaction.ts'
+
+export type LogLevel = 'info' | 'warn' | 'error' | 'fatal' | 'audit'
+
+const MAX_MESSAGE_LENGTH = 4000
+
+let isFolderReady = false
+
+/** Appends to the file of the day. Never fails: a log must not stop the work it tells of. */
+export function writeLog(level: LogLevel, category: string, ...parts: unknown[]) {
+  try {
+    const time = now()
+    const message = parts.map(toLogText).join(' ').slice(0, MAX_MESSAGE_LENGTH)
+    const file = dataRootPath('logs', `main-${localTime(time).slice(0, 10)}.log`)
+    if (!isFolderReady) mkdirSync(path.dirname(file), { recursive: true })
+    isFolderReady = true
+    appendFileSync(file, `${time.toISOString()} [${level}] [${category}] ${message}\n`)
+  } catch {}
+}
+
+export interface AuditRecord {
+  channel: string
+  module: string
+  action: string
+  /** Absent while the call is only beginning. */
+  success?: boolean
+  args?: unknown[]
+  error?: unknown
+}
+
+export function writeAuditRecord({ channel, error, ...record }: AuditRecord) {
+  const { module, action, success, args } = record
+  const reason = error instanceof Error ? error.message : error
+  writeLog('audit', `ipc:${channel}`, { module, action, success, args, error: reason })
+}
+
+/** As YYYY-MM-DD HH:MM:SS, the way Swedish writes it. */
+export function localTime(time: Date): string {
+  return time.toLocaleString('sv')
+}
+
+function toLogText(part: unknown): string {
+  if (typeof part === 'string') return maskSensitiveText(part)
+  if (part instanceof Error) return maskSensitiveText(part.stack || part.message)
+  try {
+    return JSON.stringify(redactForLog(part)) ?? maskSensitiveText(String(part))
+  } catch {
+    return maskSensitiveText(String(part))
+  }
+}

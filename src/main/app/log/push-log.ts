@@ -1,0 +1,31 @@
+import { appendFile, mkdir } from 'node:fs/promises'
+import path from 'node:path'
+import { now } from '../clock.ts'
+import { shell } from '../environment.ts'
+import { localTime } from './log.ts'
+
+let lastWrite = Promise.resolve()
+
+/** Appends to the plain log that users read after a push; entries keep the order of the calls. */
+export function appendPushLog(text = ''): Promise<void> {
+  lastWrite = lastWrite.then(async () => {
+    try {
+      const time = localTime(now())
+      const folder = await ensureFolder()
+      await appendFile(path.join(folder, `push-${time.slice(0, 10)}.log`), `[${time}] ${text}\n`)
+    } catch (error) {
+      console.warn('写入推送日志失败', error)
+    }
+  })
+  return lastWrite
+}
+
+export async function openPushLogFolder(): Promise<string> {
+  return shell().openPath(await ensureFolder())
+}
+
+async function ensureFolder(): Promise<string> {
+  const folder = path.join(shell().folders.userData, '推送日志')
+  await mkdir(folder, { recursive: true })
+  return folder
+}

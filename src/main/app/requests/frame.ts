@@ -1,0 +1,63 @@
+import { IPC_POLICIES } from '../../../shared/requests/index.ts'
+import type { HandlerOf, IpcPolicy, RequestDefinition } from '../../../shared/requests/request.ts'
+import type { RequestSender } from '../../../shell/types.ts'
+import { assertTrustedSender, requirePermission } from '../auth/index.ts'
+import { getDatabase } from '../database/index.ts'
+import { checkDevIsolatedCall } from '../development/index.ts'
+import { writeAuditRecord } from '../log/index.ts'
+import { assertBaselineComplete, BASELINE_GUARD_EXEMPT_CHANNELS } from './baseline.ts'
+import { runInOperationScope } from './operations.ts'
+
+type Handler = (...values: unknown[]) => unknown
+
+const handlers = new Map<string, Handler>()
+
+/** Answers a request of the pages; each channel has one handler for the life of the program. */
+export function handle<Definition extends RequestDefinition>(
+  { channel }: Definition,
+  handler: HandlerOf<Definition>,
+) {
+  getIpcPolicy(channel)
+  if (handlers.has(channel)) throw new Error(`接口重复注册：${channel}`)
+  handlers.set(channel, handler as Handler)
+}
+
+export function listServedChannels(): string[] {
+  return [...handlers.keys()]
+}
+
+/** The way of every request: who asks, may they, is the system free; then the handler. */
+export async function answerRequest(
+  sender: RequestSender,
+  channel: string,
+  values: unknown[],
+): Promise<unknown> {
+  const { module, action, audit } = await gateIpcCall(sender, channel)
+  checkDevIsolatedCall(channel, values)
+  const handler = handlers.get(channel)
+  if (!handler) throw new Error('这项功能尚未提供')
+
+  if (audit) writeAuditRecord({ channel, module, action, args: values })
+  try {
+    const result = await runInOperationScope(() => handler(...values))
+    if (audit) writeAuditRecord({ channel, module, action, success: true })
+    return result
+  } catch (error) {
+    writeAuditRecord({ channel, module, action, success: false, error })
+    throw error
+  }
+}
+
+export function getIpcPolicy(channel: string): IpcPolicy {
+  const policy = IPC_POLICIES.get(channel)
+  if (!policy) throw new Error(`接口未配置权限策略：${channel}`)
+  return policy
+}
+
+async function gateIpcCall(sender: RequestSender, channel: string): Promise<IpcPolicy> {
+  assertTrustedSender(sender)
+  const policy = getIpcPolicy(channel)
+  if (policy.permission) await requirePermission(policy.permission)
+  if (!BASELINE_GUARD_EXEMPT_CHANNELS.has(channel)) assertBaselineComplete(await getDatabase())
+  return policy
+}

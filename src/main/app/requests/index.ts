@@ -1,0 +1,8 @@
+export { assertBaselineComplete, isFirstSyncBaselineIncomplete } from './baseline.ts'
+export { answerRequest, handle } from './frame.ts'
+export { OperationBusyError, runExclusiveOperation, runInOperationScope } from './operations.ts'
+export {
+  countRunningOperations,
+  listRunningOperationLabels,
+  trackRunningOperation,
+} from './running.ts'

@@ -1,0 +1,54 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+
+/** Other work is under way; the caller may simply try again later. */
+export class OperationBusyError extends Error {
+  override name = 'OperationBusyError'
+}
+
+/** One request or background job, together with everything it awaits or starts. */
+interface OperationScope {
+  isActive: boolean
+}
+
+const flow = new AsyncLocalStorage<OperationScope>()
+const activeScopes = new Set<OperationScope>()
+let exclusive: { owner: OperationScope; label: string } | undefined
+
+/** Refuses while an exclusive operation of another flow runs. */
+export async function runInOperationScope<Result>(
+  work: () => Result | Promise<Result>,
+): Promise<Result> {
+  const current = flow.getStore()
+  if (exclusive && exclusive.owner !== current)
+    throw new OperationBusyError(`正在${exclusive.label}，请等待完成后重试`)
+  if (current?.isActive) return work()
+
+  const scope: OperationScope = { isActive: true }
+  activeScopes.add(scope)
+  try {
+    return await flow.run(scope, work)
+  } finally {
+    scope.isActive = false
+    activeScopes.delete(scope)
+  }
+}
+
+/** Starts only when nothing else runs, and keeps everything else out until it ends. */
+export function runExclusiveOperation<Result>(
+  label: string,
+  work: () => Result | Promise<Result>,
+): Promise<Result> {
+  return runInOperationScope(async () => {
+    if (activeScopes.size !== 1)
+      throw new OperationBusyError('其他业务操作尚未结束，请等待完成后重试')
+    if (exclusive) return work()
+
+    const [owner] = activeScopes
+    exclusive = { owner, label }
+    try {
+      return await work()
+    } finally {
+      exclusive = undefined
+    }
+  })
+}

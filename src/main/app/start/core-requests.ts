@@ -1,0 +1,33 @@
+import { mkdir } from 'node:fs/promises'
+import { requests } from '../../../shared/requests/index.ts'
+import { getAuthSession, loginUser, logoutUser } from '../auth/index.ts'
+import { shell } from '../environment.ts'
+import { resolveSalaryOutputPeriodFolder } from '../instance/index.ts'
+import { appendPushLog, openPushLogFolder, writeLog } from '../log/index.ts'
+import { handle } from '../requests/index.ts'
+import { registerSettingsIpc } from '../settings/index.ts'
+
+/** Puts every request of the core in place. */
+export function registerAppIpc() {
+  handle(requests.getAppVersion, () => shell().programVersion)
+  handle(requests.authGetSession, getAuthSession)
+  handle(requests.authLogin, loginUser)
+  handle(requests.authLogout, logoutUser)
+  handle(requests.openLocalPath, (path) => shell().openPath(path))
+  handle(requests.openSalaryPeriodFolder, openSalaryPeriodFolder)
+  handle(requests.appendAppLog, appendPageLog)
+  handle(requests.appendPushLog, appendPushLog)
+  handle(requests.openPushLogFolder, openPushLogFolder)
+  registerSettingsIpc()
+}
+
+async function openSalaryPeriodFolder(year: number, month: number): Promise<string> {
+  const folder = resolveSalaryOutputPeriodFolder(Number(year), Number(month))
+  await mkdir(folder, { recursive: true })
+  return shell().openPath(folder)
+}
+
+function appendPageLog(source: string, message: string) {
+  const page = String(source || 'unknown').slice(0, 40)
+  writeLog('info', `renderer:${page}`, String(message ?? '').slice(0, 2000))
+}

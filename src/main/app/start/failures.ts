@@ -1,0 +1,26 @@
+import { shell } from '../environment.ts'
+import { writeLog } from '../log/index.ts'
+
+/** Ends the start after the user has been told why. */
+export class StartStopped extends Error {}
+
+/** Shows paragraphs in a modal box. */
+export function explain(title: string, ...paragraphs: string[]): Promise<void> {
+  return shell().showErrorBox(title, paragraphs.join('\n\n'))
+}
+
+/** For steps without which the program must not go on: logs, lets `tell` inform the user, stops. */
+export async function required<Result>(
+  step: () => Result | Promise<Result>,
+  category: string,
+  logText: string,
+  tell: (reason: string) => Promise<void>,
+): Promise<Result> {
+  try {
+    return await step()
+  } catch (cause) {
+    writeLog('fatal', category, logText, cause)
+    await tell(cause instanceof Error ? cause.message : String(cause))
+    throw new StartStopped(logText, { cause })
+  }
+}

@@ -1,0 +1,1 @@
+export { createMainWindow, mainWindow } from './main-window.ts'

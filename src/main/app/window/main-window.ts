@@ -1,0 +1,36 @@
+import path from 'node:path'
+import type { MainWindow } from '../../../shell/types.ts'
+import { diagnosticsCodeHash, registerTrustedMainWindow } from '../auth/index.ts'
+import { shell } from '../environment.ts'
+import { appInstance } from '../instance/index.ts'
+
+let current: MainWindow | undefined
+
+export async function createMainWindow(): Promise<MainWindow> {
+  const instance = appInstance()
+  current = await shell().openMainWindow({
+    title: instance.displayName,
+    followsPageTitle: true,
+    width: 1280,
+    height: 820,
+    minWidth: 1100,
+    minHeight: 720,
+    isMaximized: true,
+    icon: path.join(shell().folders.resources, 'app-icon.ico'),
+    bridgeArguments: [
+      bridgeArgument('instance-summary', JSON.stringify(instance)),
+      bridgeArgument('diagnostics-code', diagnosticsCodeHash()),
+    ].flat(),
+  })
+  registerTrustedMainWindow(current)
+  return current
+}
+
+/** The one window of the program, once it is open. */
+export function mainWindow(): MainWindow | undefined {
+  return current?.isDestroyed ? undefined : current
+}
+
+function bridgeArgument(name: string, value: string | undefined): string[] {
+  return value === undefined ? [] : [`--payroll-${name}=${encodeURIComponent(value)}`]
+}
