@@ -1,0 +1,4 @@
+export {
+  applyTownshipAllowanceYearlyIncrement,
+  incrementTownshipAllowanceForImportBatch,
+} from './township-increment.ts'

@@ -1,0 +1,167 @@
+import { type WorkflowResult, workflowSuccessResult } from '../../shared/workflows.ts'
+import { now } from '../app/clock.ts'
+import type { Connection, SqlValue } from '../app/database/connection.ts'
+import { transact } from '../app/database/index.ts'
+import { getSetting, setSetting } from '../app/settings/index.ts'
+import {
+  getWorksheetByName,
+  quoteIdentifier,
+  requireWorksheetColumn,
+  tableNameOf,
+} from '../worksheets/definitions/index.ts'
+
+const WORKFLOW_NAME = '调整乡镇补贴'
+const LAST_YEAR_KEY = 'township_allowance_last_annual_increase_year'
+
+export interface TownshipYearlyIncrement extends Omit<WorkflowResult, 'ok'> {
+  /** False when this year's increment was done before. */
+  applied: boolean
+  year: number
+}
+
+/** Once a year everybody has served a year longer, and the standard is looked up again. */
+export async function applyTownshipAllowanceYearlyIncrement(
+  today = now(),
+): Promise<TownshipYearlyIncrement> {
+  const year = today.getFullYear()
+  try {
+    return await transact((db) => {
+      if (Number(getSetting(db, LAST_YEAR_KEY)) >= year)
+        return { applied: false, year, affectedRows: 0, messages: [], warnings: [] }
+      const { affectedRows, messages, warnings } = incrementTownshipAllowanceYears(db, today)
+      setSetting(db, LAST_YEAR_KEY, String(year))
+      return { applied: true, year, affectedRows, messages, warnings }
+    })
+  } catch (cause) {
+    const message = cause instanceof Error ? cause.message : String(cause)
+    throw new Error(`${WORKFLOW_NAME} 执行失败：${message}`, { cause })
+  }
+}
+
+/** Brings the rows of one import up to the current year, inside the import's transaction. */
+export function incrementTownshipAllowanceForImportBatch(
+  db: Connection,
+  importBatchId: number,
+  today = now(),
+): { adjustedRows: number; refreshedRows: number } {
+  const isImported: Condition = {
+    sql: `allowance.id IN (
+      SELECT record_id
+      FROM import_batch_rows
+      WHERE batch_id = ? AND worksheet_name = '乡镇补贴')`,
+    parameters: [importBatchId],
+  }
+  return {
+    adjustedRows: addElapsedYears(db, today.getFullYear(), isImported),
+    refreshedRows: refreshStandards(db, isImported),
+  }
+}
+
+interface Condition {
+  sql: string
+  parameters: SqlValue[]
+}
+
+const EVERY_ROW: Condition = { sql: '1 = 1', parameters: [] }
+
+function incrementTownshipAllowanceYears(db: Connection, today: Date): WorkflowResult {
+  const year = today.getFullYear()
+  const { table, effectiveYear, years } = allowanceNames()
+  const counts = db.get<{ ahead: number; invalid: number; withYears: number }>(
+    `
+    SELECT
+      COUNT(*) FILTER (WHERE ${effectiveYear} BETWEEN ? AND 2100) AS ahead,
+      COUNT(*) FILTER (WHERE IFNULL(${effectiveYear}, 0) NOT BETWEEN 1900 AND 2100) AS invalid,
+      COUNT(*) FILTER (WHERE IFNULL(${years}, '') <> '') AS withYears
+    FROM ${table} AS allowance`,
+    [year],
+  ) ?? { ahead: 0, invalid: 0, withYears: 0 }
+  const { ahead, invalid, withYears } = counts
+
+  const due = addElapsedYears(db, year, EVERY_ROW, today.toISOString())
+  const refreshed = refreshStandards(db, EVERY_ROW)
+  const message =
+    due > 0
+      ? `已按执行时间递增 ${due} 条乡镇补贴记录的工龄、乡镇工作年限，并联动刷新新标准 ${refreshed} 条`
+      : `乡镇补贴执行时间已是 ${year} 年，本次无需递增`
+  const warnings = [
+    withYears > refreshed &&
+      `有 ${withYears - refreshed} 条记录在"乡镇工作年限对照"中未找到匹配年限段，请补充对照表`,
+    ahead > 0 && `有 ${ahead} 条乡镇补贴记录执行时间已是 ${year} 年或以后，本次未递增`,
+    invalid > 0 && `有 ${invalid} 条乡镇补贴记录缺少有效执行时间，本次未自动递增`,
+  ].filter((warning) => warning !== false)
+  return workflowSuccessResult(WORKFLOW_NAME, due, [message], warnings)
+}
+
+/** Answers how many rows stood in an earlier year and now stand in this one. */
+function addElapsedYears(
+  db: Connection,
+  year: number,
+  condition: Condition,
+  updatedAt?: string,
+): number {
+  const { table, service, years, standard, formerStandard, effectiveFrom, effectiveYear } =
+    allowanceNames()
+  return db.run(
+    `
+    UPDATE ${table} AS allowance
+    SET ${formerStandard} = ${standard},
+      ${service} = IFNULL(${service}, 0) + ? - ${effectiveYear},
+      ${years} = IFNULL(${years}, 0) + ? - ${effectiveYear},
+      ${effectiveFrom} = ?,
+      md_updated_at = IFNULL(?, md_updated_at)
+    WHERE ${effectiveYear} BETWEEN 1900 AND ? AND ${condition.sql}`,
+    [year, year, `${year}.01`, updatedAt, year - 1, ...condition.parameters],
+  ).changes
+}
+
+/** Looks up the standard of the rows by their years; answers how many found one. */
+function refreshStandards(db: Connection, condition: Condition): number {
+  const { table, years, standard } = allowanceNames()
+  const rates = getWorksheetByName('乡镇工作年限对照')
+  const column = (field: string) =>
+    `rate.${quoteIdentifier(requireWorksheetColumn(rates, field).columnName)}`
+  const bound = `CAST(${column('乡镇工作年限')} AS REAL)`
+  const served = `CAST(allowance.${years} AS REAL)`
+  const rows = `IFNULL(allowance.${years}, '') <> '' AND ${condition.sql}`
+
+  const { lowest } = db.get<{ lowest: number | null }>(
+    `SELECT MIN(${bound}) AS lowest FROM ${tableNameOf(rates)} AS rate`,
+  ) ?? { lowest: null }
+  // An emptied lookup must not empty everybody's standard.
+  if (lowest === null) return 0
+
+  db.run(
+    `
+    UPDATE ${table} AS allowance
+    SET ${standard} = (
+      SELECT ${column('金额')}
+      FROM ${tableNameOf(rates)} AS rate
+      WHERE ${bound} <= ${served}
+      ORDER BY ${bound} DESC
+      LIMIT 1)
+    WHERE ${rows}`,
+    condition.parameters,
+  )
+  const found = db.get<{ count: number }>(
+    `SELECT COUNT(*) AS count FROM ${table} AS allowance WHERE ${rows} AND ${served} >= ?`,
+    [...condition.parameters, lowest],
+  )
+  return found?.count ?? 0
+}
+
+function allowanceNames() {
+  const worksheet = getWorksheetByName('乡镇补贴')
+  const column = (field: string) =>
+    quoteIdentifier(requireWorksheetColumn(worksheet, field).columnName)
+  const effectiveFrom = column('执行时间')
+  return {
+    table: tableNameOf(worksheet),
+    service: column('工龄'),
+    years: column('乡镇工作年限'),
+    standard: column('新标准'),
+    formerStandard: column('原标准'),
+    effectiveFrom,
+    effectiveYear: `CAST(SUBSTR(TRIM(${effectiveFrom}), 1, 4) AS INTEGER)`,
+  }
+}

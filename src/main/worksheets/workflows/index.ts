@@ -1,0 +1,1 @@
+export { registerWorkflowIpc } from './ipc.ts'
