@@ -1,0 +1,108 @@
+import type { AppInstance } from '../shared/instance.ts'
+import {
+  type GroupedApiMethods,
+  groupedRequests,
+  type RequestDefinition,
+  requests,
+  type SalaryApiMethods,
+} from '../shared/requests/index.ts'
+
+/** How the pages reach the core. */
+export interface CoreLink {
+  request(channel: string, values: unknown[]): Promise<unknown>
+  /** Answers the function that ends this subscription. */
+  subscribe(event: string, callback: (payload: unknown) => void): () => void
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the payload's type comes with the area that sends it
+type Callback = (payload: any) => void
+
+export interface SalaryApi extends SalaryApiMethods {
+  readonly appInstance: AppInstance
+  /** Checks a typed diagnostics code; absent when the installation has none. */
+  readonly diagnosticsCodeHash?: string
+  onAutoSyncResult(callback: Callback): () => void
+  onWebviewDownloadDone(callback: Callback): () => void
+  onWebviewOpenTabRequest(callback: Callback): () => void
+}
+
+interface InvoiceEvents {
+  onFileDetected(callback: Callback): void
+  onProcessProgress(callback: Callback): void
+  onProcessItemDone(callback: Callback): void
+  /** These end every subscription of their event. */
+  offFileDetected(): void
+  offProcessProgress(): void
+  offProcessItemDone(): void
+}
+
+export type ReimbursementApi = Omit<GroupedApiMethods, 'invoice'> & {
+  invoice: GroupedApiMethods['invoice'] & InvoiceEvents
+}
+
+export function createBridge(
+  link: CoreLink,
+  startArguments: readonly string[],
+): { salaryApi: SalaryApi; api: ReimbursementApi } {
+  const instance = argumentValue(startArguments, 'instance-summary')
+  if (!instance) throw new Error('缺少安装实例信息')
+
+  const on = (event: string) => (callback: Callback) => link.subscribe(event, callback)
+  const salaryApi = {
+    ...methods(link, requests),
+    appInstance: JSON.parse(instance),
+    diagnosticsCodeHash: argumentValue(startArguments, 'diagnostics-code'),
+    onAutoSyncResult: on('unified-sync:auto-result'),
+    onWebviewDownloadDone: on('integration:webview-download-done'),
+    onWebviewOpenTabRequest: on('integration:webview-open-tab'),
+  } as unknown as SalaryApi
+
+  const groups = Object.entries(groupedRequests).map(([name, group]) => [
+    name,
+    methods(link, group),
+  ])
+  const api = Object.fromEntries(groups) as ReimbursementApi
+  Object.assign(api.invoice, invoiceEvents(link))
+  return { salaryApi, api }
+}
+
+function methods(link: CoreLink, definitions: Record<string, RequestDefinition>) {
+  return Object.fromEntries(
+    Object.entries(definitions).map(([name, { channel, toArguments }]) => [
+      name,
+      (...values: unknown[]) => link.request(channel, toArguments?.(...values) ?? values),
+    ]),
+  )
+}
+
+function invoiceEvents(link: CoreLink): InvoiceEvents {
+  const fileDetected = subscribers(link, 'invoice:fileDetected')
+  const processProgress = subscribers(link, 'invoice:processProgress')
+  const processItemDone = subscribers(link, 'invoice:processItemDone')
+  return {
+    onFileDetected: fileDetected.add,
+    onProcessProgress: processProgress.add,
+    onProcessItemDone: processItemDone.add,
+    offFileDetected: fileDetected.removeAll,
+    offProcessProgress: processProgress.removeAll,
+    offProcessItemDone: processItemDone.removeAll,
+  }
+}
+
+function subscribers(link: CoreLink, event: string) {
+  const removals: (() => void)[] = []
+  return {
+    add(callback: Callback) {
+      removals.push(link.subscribe(event, callback))
+    },
+    removeAll() {
+      for (const remove of removals.splice(0)) remove()
+    },
+  }
+}
+
+function argumentValue(startArguments: readonly string[], name: string) {
+  const prefix = `--payroll-${name}=`
+  const found = startArguments.find((argument) => argument.startsWith(prefix))
+  return found && decodeURIComponent(found.slice(prefix.length))
+}

@@ -1,0 +1,14 @@
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vite'
+
+export default defineConfig({
+  root: 'src/ui',
+  plugins: [vue()],
+  build: {
+    outDir: '../../dist',
+    emptyOutDir: true,
+    target: 'esnext',
+    // The pages come from this machine's disk: fewer, larger files start faster.
+    chunkSizeWarningLimit: 5000,
+  },
+})
