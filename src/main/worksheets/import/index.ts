@@ -1,0 +1,1 @@
+export { enqueueSerialBusinessTask } from './queue.ts'
