@@ -1,13 +1,17 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { refuseForeignWrite } from './turns.ts'
 
 export type SqlValue = string | number | bigint | boolean | null | undefined | Uint8Array
 export type Row = Record<string, SqlValue>
+
+const READING_STATEMENT = /^\s*(SELECT|WITH|VALUES|PRAGMA|EXPLAIN)\b/i
 
 /** The one open database. Statements run at once; `transact` and its kin order them. */
 export class Connection {
   readonly path: string
   readonly #database: DatabaseSync
   readonly #statements = new Map<string, StatementSync>()
+  #reasonForClosing = ''
 
   constructor(path: string) {
     this.path = path
@@ -19,7 +23,7 @@ export class Connection {
   }
 
   get isInTransaction() {
-    return this.#database.isTransaction
+    return this.isOpen && this.#database.isTransaction
   }
 
   all<Result = Row>(sql: string, parameters: readonly SqlValue[] = []): Result[] {
@@ -37,15 +41,19 @@ export class Connection {
 
   /** Runs a text of one or more statements. */
   exec(sql: string) {
+    this.#admit(sql)
     this.#database.exec(sql)
   }
 
-  close() {
+  /** Whoever still uses the connection afterwards is told the reason. */
+  close(reason = '数据库连接已关闭，请重试操作') {
+    this.#reasonForClosing = reason
     this.#statements.clear()
     this.#database.close()
   }
 
   #prepare(sql: string) {
+    this.#admit(sql)
     let statement = this.#statements.get(sql)
     if (!statement) {
       statement = this.#database.prepare(sql)
@@ -53,6 +61,11 @@ export class Connection {
       this.#statements.set(sql, statement)
     }
     return statement
+  }
+
+  #admit(sql: string) {
+    if (!this.isOpen) throw new Error(this.#reasonForClosing)
+    if (!READING_STATEMENT.test(sql)) refuseForeignWrite(this)
   }
 }
 

@@ -16,7 +16,7 @@ export function detectInstanceId(executablePath: string, programName: string): A
 export function buildInstancePaths(
   id: AppInstance['id'],
   businessDrive = 'D:\\',
-  { join }: Pick<path.PlatformPath, 'join'> = path.win32,
+  { join }: Pick<typeof path.win32, 'join'> = path.win32,
 ): AppInstance {
   const suffix = id === 'copy2' ? '2' : ''
   const businessRoot = join(businessDrive, 'qinghe', `xcjs${suffix}`)
@@ -48,7 +48,7 @@ export function buildInstancePaths(
 export function isPathInside(
   target: string,
   root: string,
-  { resolve, relative, isAbsolute, sep }: path.PlatformPath = path,
+  { resolve, relative, isAbsolute, sep }: typeof path.win32 = path,
 ): boolean {
   if (!target || !root) return false
   const way = relative(resolve(root), resolve(target))

@@ -12,3 +12,4 @@ export {
   getWorksheetByName,
   tableNameOf,
 } from './lookup.ts'
+export { LOOKUP_WORKSHEET_NAMES } from './seeds.ts'

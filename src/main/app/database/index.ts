@@ -1,0 +1,14 @@
+export { addColumnIfMissing, addMissingColumns, columnNamesOf, tryAddColumn } from './columns.ts'
+export type { Connection, Row, SqlValue } from './connection.ts'
+export { quoteIdentifier } from './identifiers.ts'
+export {
+  client,
+  closeDatabase,
+  closeDatabaseSync,
+  getDatabase,
+  getDatabasePath,
+  getDatabaseSync,
+  transact,
+} from './open.ts'
+export { all, exec, get, run, runWithLastId } from './statements.ts'
+export { runInTransaction } from './transaction.ts'

@@ -1,0 +1,45 @@
+import { ensureHistorySalaryTables } from '../../payroll/sources/schema.ts'
+import { createTemporaryPayrollTables } from '../../temp-payroll/schema.ts'
+import { seedLookupWorksheets } from '../../worksheets/definitions/seeds.ts'
+import {
+  addMissingWorksheetColumns,
+  createWorksheetTables,
+} from '../../worksheets/definitions/tables.ts'
+import {
+  createIdentityAndStatusIndexes,
+  createIdentityUniqueIndexes,
+} from '../../worksheets/identity/indexes.ts'
+import { refreshPersonnelStatusesIn } from '../../worksheets/identity/status.ts'
+import type { Connection } from './connection.ts'
+import { bootstrapCoreSchema } from './core-schema.ts'
+import { runInTransaction } from './transaction.ts'
+
+/**
+ * What happens at every start, in this order: later steps read what earlier ones create. A step
+ * uses the connection it is given, for `getDatabase` answers only once all of them are done.
+ */
+const STEPS: ((db: Connection) => void)[] = [
+  createWorksheetTables,
+  bootstrapCoreSchema,
+  ensureHistorySalaryTables,
+  createTemporaryPayrollTables,
+  addMissingWorksheetColumns,
+  seedLookupWorksheets,
+  refreshPersonnelStatusesIn,
+  createIdentityAndStatusIndexes,
+  createIdentityUniqueIndexes,
+]
+
+/** All of it or nothing: a start that is cut short leaves the database as it was. */
+export function initialiseDatabase(connection: Connection) {
+  connection.exec(`
+    PRAGMA journal_mode = WAL;
+    PRAGMA synchronous = NORMAL;
+    PRAGMA busy_timeout = 5000;
+    PRAGMA cache_size = -8000;
+    PRAGMA foreign_keys = ON;
+    PRAGMA temp_store = MEMORY`)
+  runInTransaction(connection, (db) => {
+    for (const step of STEPS) step(db)
+  })
+}

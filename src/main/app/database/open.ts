@@ -1,0 +1,96 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { dataRootPath } from '../instance/index.ts'
+import { Connection } from './connection.ts'
+import { initialiseDatabase } from './initialisation.ts'
+import { runInTransaction, runWholeTransaction } from './transaction.ts'
+import { connectionOfOwnTransaction, takeTurn, waitUntilFree } from './turns.ts'
+
+let shared: Connection | undefined
+let isInitialising = false
+
+/** The one shared connection, opened and brought up to date when none is open. */
+export async function getDatabase(): Promise<Connection> {
+  if (shared?.isOpen) return shared
+  assertNotInitialising()
+  shared = openAndInitialiseDatabase()
+  return shared
+}
+
+export function getDatabaseSync(): Connection {
+  if (!shared?.isOpen) throw new Error('统一数据库尚未初始化，请先调用 getDatabase()')
+  return shared
+}
+
+/** Waits for an open transaction to end first. */
+export async function closeDatabase() {
+  const endTurn = await takeTurn()
+  try {
+    closeDatabaseSync()
+  } finally {
+    endTurn()
+  }
+}
+
+export function closeDatabaseSync() {
+  assertNotInitialising()
+  if (shared?.isOpen) shared.close()
+  shared = undefined
+}
+
+export function getDatabasePath(): string {
+  return shared?.path ?? dataRootPath('salary-system.sqlite')
+}
+
+/**
+ * The way to write: all of `work` or nothing, with nobody else's statement in between. `work` waits
+ * for nothing; read files, hash and ask before it.
+ */
+export async function transact<T>(work: (db: Connection) => T): Promise<T> {
+  const own = connectionOfOwnTransaction()
+  if (own) return runInTransaction(own, work)
+  const endTurn = await takeTurn()
+  try {
+    const db = await getDatabase()
+    await waitUntilFree(db)
+    return runWholeTransaction(db, work)
+  } finally {
+    endTurn()
+  }
+}
+
+/** For code that cannot wait at all. */
+export const client = {
+  getDb: getDatabaseSync,
+  closeDb: closeDatabaseSync,
+  runInTransaction: <T>(work: (db: Connection) => T): T =>
+    runInTransaction(getDatabaseSync(), work),
+}
+
+function openAndInitialiseDatabase(): Connection {
+  const file = dataRootPath('salary-system.sqlite')
+  mkdirSync(path.dirname(file), { recursive: true })
+  const connection = new Connection(file)
+  isInitialising = true
+  try {
+    initialiseDatabase(connection)
+    return connection
+  } catch (error) {
+    closeAfterFailure(connection)
+    throw error
+  } finally {
+    isInitialising = false
+  }
+}
+
+function closeAfterFailure(connection: Connection) {
+  try {
+    connection.close()
+  } catch (error) {
+    console.error('[db] 初始化失败后关闭连接失败', error)
+  }
+}
+
+function assertNotInitialising() {
+  if (isInitialising) throw new Error('数据库正在初始化，请稍后重试')
+}

@@ -1,0 +1,43 @@
+import { getWorksheetLocalColumns, worksheetColumnType } from '../../../shared/worksheets.ts'
+import { addMissingColumns } from '../../app/database/columns.ts'
+import type { Connection } from '../../app/database/connection.ts'
+import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { loadWorksheetDefinitions } from './file.ts'
+import { tableNameOf } from './lookup.ts'
+
+export function createWorksheetTables(db: Connection) {
+  db.exec(buildWorksheetTablesDdl())
+}
+
+export function buildWorksheetTablesDdl(): string {
+  return loadWorksheetDefinitions()
+    .map((worksheet) => {
+      const columns = getWorksheetLocalColumns(worksheet).map(
+        (column) => `${quoteIdentifier(column.columnName)} ${worksheetColumnType(column)}`,
+      )
+      return `
+        CREATE TABLE IF NOT EXISTS ${tableNameOf(worksheet)} (
+          ${[
+            'id INTEGER PRIMARY KEY AUTOINCREMENT',
+            'md_row_id TEXT UNIQUE',
+            'md_created_at TEXT',
+            'md_updated_at TEXT',
+            ...columns,
+          ].join(',\n')}
+        );`
+    })
+    .join('\n')
+}
+
+/** Columns only ever come: one that left the definitions keeps its data. */
+export function addMissingWorksheetColumns(db: Connection) {
+  for (const worksheet of loadWorksheetDefinitions())
+    addMissingColumns(
+      db,
+      worksheet.name,
+      getWorksheetLocalColumns(worksheet).map((column) => ({
+        name: column.columnName,
+        definition: worksheetColumnType(column),
+      })),
+    )
+}

@@ -1,0 +1,96 @@
+import {
+  findWorksheetColumn,
+  getWorksheetLocalColumns,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets.ts'
+import { columnNamesOf } from '../../app/database/columns.ts'
+import type { Connection } from '../../app/database/connection.ts'
+import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
+
+export interface IdentityDuplicateIssue {
+  worksheetName: string
+  identityFieldName: string
+  idCard: string
+  count: number
+}
+
+/** What may occur only once in a worksheet: the identity number, in some together with more. */
+interface IdentityKey {
+  fieldName: string
+  idCardColumn: string
+  columns: string[]
+}
+
+const IDENTITY_FIELD_NAMES = ['身份证号码', '身份证号', '证件号码*', '证件号码']
+const IDENTITY_EXEMPT_WORKSHEET_IDS = [
+  'local-hr-edu',
+  'local-hr-cert',
+  'local-hr-teach',
+  'local-hr-work',
+]
+const HISTORY_WORKSHEET_NAMES = ['职级简历', '个税明细', '公积金明细', '人员明细导出']
+/** One person may have a row for each pay batch there. */
+const IDENTITY_EXTRA_KEY_COLUMNS: Record<string, string[]> = {
+  在职工资: ['工资批次编码'],
+  退休工资: ['工资批次编码'],
+  其他工资: ['工资批次编码'],
+}
+
+/** At most 20 per worksheet. */
+export function findIdentityDuplicateIssues(db: Connection): IdentityDuplicateIssue[] {
+  return loadWorksheetDefinitions().flatMap((worksheet) => {
+    const key = mayRepeatPeople(worksheet) ? undefined : identityKeyOf(db, worksheet)
+    if (!key) return []
+    return findDuplicateGroups(db, worksheet, key, 20).map((group) => ({
+      worksheetName: worksheet.name,
+      identityFieldName: key.fieldName,
+      ...group,
+    }))
+  })
+}
+
+/** True for worksheets that hold a history or a list of things per person. */
+export function mayRepeatPeople({ worksheetId, name }: WorksheetDefinition): boolean {
+  return (
+    IDENTITY_EXEMPT_WORKSHEET_IDS.includes(worksheetId) || HISTORY_WORKSHEET_NAMES.includes(name)
+  )
+}
+
+export function identityKeyOf(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+): IdentityKey | undefined {
+  const idCard = getWorksheetLocalColumns(worksheet).find(({ name }) =>
+    IDENTITY_FIELD_NAMES.includes(name),
+  )
+  const present = columnNamesOf(db, worksheet.name)
+  if (!idCard || !present.has(idCard.columnName)) return undefined
+  const extraColumns = (IDENTITY_EXTRA_KEY_COLUMNS[worksheet.name] ?? [])
+    .map((fieldName) => findWorksheetColumn(worksheet, fieldName)?.columnName ?? '')
+    .filter((column) => present.has(column))
+  return {
+    fieldName: idCard.name,
+    idCardColumn: idCard.columnName,
+    columns: [idCard.columnName, ...extraColumns],
+  }
+}
+
+export function findDuplicateGroups(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+  { idCardColumn, columns }: IdentityKey,
+  limit: number,
+): { idCard: string; count: number }[] {
+  const idCard = quoteIdentifier(idCardColumn)
+  return db.all(
+    `SELECT ${idCard} AS idCard, COUNT(*) AS count
+    FROM ${tableNameOf(worksheet)}
+    WHERE ${idCard} IS NOT NULL AND ${idCard} <> ''
+    GROUP BY ${columns.map(quoteIdentifier).join(', ')}
+    HAVING COUNT(*) > 1
+    ORDER BY MIN(id)
+    LIMIT ?`,
+    [limit],
+  )
+}

@@ -1,0 +1,35 @@
+import type { PersonnelIdentitySets } from '../../../shared/personnel.ts'
+import { getDatabase, transact } from '../../app/database/index.ts'
+import { findIdentityDuplicateIssues, type IdentityDuplicateIssue } from './duplicates.ts'
+import { refreshPersonnelStatusesIn } from './status.ts'
+import { rebuildPersonnelStatusIndex } from './status-index.ts'
+
+export {
+  findIdCardColumn,
+  findNameColumn,
+  findStatusColumn,
+  isPersonnelWorksheet,
+  isSalaryWorksheetName,
+  type PersonnelIdentitySets,
+  resolvePersonnelStatus,
+} from '../../../shared/personnel.ts'
+export type { IdentityDuplicateIssue } from './duplicates.ts'
+export {
+  applyPersonnelStatusToRows,
+  refreshPersonnelStatusesIn,
+  refreshWorksheetPersonnelStatus,
+} from './status.ts'
+export { readWorksheetIdentityRows, rebuildPersonnelStatusIndex } from './status-index.ts'
+
+/** For after a change of who is listed where; inside a transaction `refreshPersonnelStatusesIn`. */
+export function refreshAllPersonnelStatuses(): Promise<void> {
+  return transact(refreshPersonnelStatusesIn)
+}
+
+export function loadPersonnelStatusIdentitySets(): Promise<PersonnelIdentitySets> {
+  return transact(rebuildPersonnelStatusIndex)
+}
+
+export async function listIdentityDuplicateIssues(): Promise<IdentityDuplicateIssue[]> {
+  return findIdentityDuplicateIssues(await getDatabase())
+}

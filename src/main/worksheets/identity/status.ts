@@ -1,0 +1,63 @@
+import {
+  findIdCardColumn,
+  findStatusColumn,
+  isPersonnelWorksheet,
+  type PersonnelIdentitySets,
+  resolvePersonnelStatus,
+} from '../../../shared/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { now } from '../../app/clock.ts'
+import { columnNamesOf } from '../../app/database/columns.ts'
+import type { Connection, SqlValue } from '../../app/database/connection.ts'
+import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
+import { rebuildPersonnelStatusIndex } from './status-index.ts'
+
+/** Brings the status that each personnel worksheet shows in line with the salary worksheets. */
+export function refreshPersonnelStatusesIn(db: Connection) {
+  const sets = rebuildPersonnelStatusIndex(db)
+  for (const worksheet of loadWorksheetDefinitions())
+    refreshWorksheetPersonnelStatus(db, worksheet, sets)
+}
+
+export function refreshWorksheetPersonnelStatus(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+  sets: PersonnelIdentitySets,
+) {
+  const columns = statusColumnsOf(worksheet)
+  const present = columnNamesOf(db, worksheet.name)
+  if (!columns || !present.has(columns.idCard) || !present.has(columns.status)) return
+  const status = quoteIdentifier(columns.status)
+  const rows = db.all<{ id: number; idCard: SqlValue; status: SqlValue }>(`
+    SELECT id, ${quoteIdentifier(columns.idCard)} AS idCard, ${status} AS status
+    FROM ${tableNameOf(worksheet)}`)
+  const time = now().toISOString()
+  for (const row of rows) {
+    const resolved = resolvePersonnelStatus(row.idCard, sets)
+    if (resolved === row.status) continue
+    db.run(`UPDATE ${tableNameOf(worksheet)} SET ${status} = ?, md_updated_at = ? WHERE id = ?`, [
+      resolved,
+      time,
+      row.id,
+    ])
+  }
+}
+
+/** Gives rows about to be written the status of their person, whatever their file said. */
+export function applyPersonnelStatusToRows(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+  rows: Record<string, SqlValue>[],
+) {
+  const columns = statusColumnsOf(worksheet)
+  if (!columns || !rows.length) return
+  const sets = rebuildPersonnelStatusIndex(db)
+  for (const row of rows) row[columns.status] = resolvePersonnelStatus(row[columns.idCard], sets)
+}
+
+function statusColumnsOf(worksheet: WorksheetDefinition) {
+  const idCard = findIdCardColumn(worksheet)?.columnName
+  const status = findStatusColumn(worksheet)?.columnName
+  return idCard && status && isPersonnelWorksheet(worksheet) ? { idCard, status } : undefined
+}

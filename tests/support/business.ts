@@ -1,0 +1,39 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { type Connection, closeDatabase, getDatabase } from '../../src/main/app/database/index.ts'
+import { useShell } from '../../src/main/app/environment.ts'
+import { ensureBusinessFolders } from '../../src/main/app/instance/index.ts'
+import {
+  createScriptedShell,
+  type ScriptedShell,
+  type ScriptedShellOptions,
+} from './scripted-shell.ts'
+
+export interface TestBusiness {
+  /** The folder that stands for drive D. */
+  root: string
+  shell: ScriptedShell
+  db: Connection
+  close(): Promise<void>
+  [Symbol.asyncDispose](): Promise<void>
+}
+
+/**
+ * A fresh installation inside the test's own process, one at a time:
+ * `await using business = await openBusiness()`, or `close()` it in an `after` hook.
+ */
+export async function openBusiness(
+  options: Omit<ScriptedShellOptions, 'root'> = {},
+): Promise<TestBusiness> {
+  const root = await mkdtemp(path.join(tmpdir(), 'business-'))
+  const shell = createScriptedShell({ root, ...options })
+  useShell(shell)
+  ensureBusinessFolders()
+  const db = await getDatabase()
+  const close = async () => {
+    await closeDatabase()
+    await rm(root, { recursive: true, force: true })
+  }
+  return { root, shell, db, close, [Symbol.asyncDispose]: close }
+}
