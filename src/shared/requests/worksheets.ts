@@ -1,3 +1,4 @@
+import type { ImportWatcherStatus } from '../import-watcher.ts'
 import type {
   RetirementRevertPreview,
   RetirementRevertResult,
@@ -46,19 +47,19 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  getImportWatcherStatus: request<LaterRequest>('import-watcher:get-status', {
+  getImportWatcherStatus: request<() => ImportWatcherStatus>('import-watcher:get-status', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  openImportWatcherFolder: request<LaterRequest>('import-watcher:open-folder', {
+  openImportWatcherFolder: request<() => ImportWatcherStatus>('import-watcher:open-folder', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  clearImportWatcherLogs: request<LaterRequest>('import-watcher:clear-logs', {
+  clearImportWatcherLogs: request<() => ImportWatcherStatus>('import-watcher:clear-logs', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

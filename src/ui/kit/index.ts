@@ -1,0 +1,13 @@
+export { default as EmptyState } from './EmptyState.vue'
+export { errorMessage } from './error-message.ts'
+export { latestOnly } from './latest.ts'
+export {
+  type Confirmation,
+  confirmDeed,
+  type MessageKind,
+  showError,
+  showNotice,
+  showToast,
+} from './messages.ts'
+export { callExclusively, callInBackground, plainCopy } from './requests.ts'
+export { default as SideList, type SideItem } from './SideList.vue'

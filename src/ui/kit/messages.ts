@@ -1,0 +1,61 @@
+import { ElMessage, ElMessageBox } from 'element-plus'
+import { errorMessage } from './error-message.ts'
+
+/**
+ * Toasts and boxes. All of them show text as text: it may come from a file or a person, so nothing
+ * here ever takes markup.
+ */
+
+export type MessageKind = 'success' | 'info' | 'warning' | 'error'
+
+const SHOWN_MS: Record<MessageKind, number> = {
+  success: 3000,
+  info: 3500,
+  warning: 5000,
+  error: 7000,
+}
+
+export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS[kind]): void {
+  ElMessage({ type: kind, message, duration: shownMs, showClose: true, grouping: true })
+}
+
+/** The core's own sentence about a failed request, or `fallback` when it gave none. */
+export function showError(error: unknown, fallback: string): void {
+  showToast('error', errorMessage(error, fallback))
+}
+
+export interface Confirmation {
+  title: string
+  message: string
+  /** What the button does: “删除 3 条记录”, not “确定”. */
+  deed: string
+  kind?: 'info' | 'warning' | 'error'
+  cancel?: string
+}
+
+/** True only when the user pressed the deed's button; closing the box or Esc changes nothing. */
+export async function confirmDeed(confirmation: Confirmation): Promise<boolean> {
+  const { title, message, deed, kind = 'warning', cancel = '取消' } = confirmation
+  return ElMessageBox.confirm(message, title, {
+    type: kind,
+    confirmButtonText: deed,
+    cancelButtonText: cancel,
+    confirmButtonType: kind === 'error' ? 'danger' : 'primary',
+    // Neither an Enter typed too far nor a click beside the box may answer it.
+    autofocus: false,
+    closeOnClickModal: false,
+  }).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** A box to read and close. */
+export async function showNotice(
+  kind: MessageKind,
+  title: string,
+  message: string,
+  close = '关闭',
+): Promise<void> {
+  await ElMessageBox.alert(message, title, { type: kind, confirmButtonText: close }).catch(() => {})
+}

@@ -1,0 +1,59 @@
+/**
+ * The core runs an exclusive operation (month close, sync …) only while it answers nothing else,
+ * and refuses everything else meanwhile. So the page lets its own requests finish first and holds
+ * back what nobody waits for.
+ */
+
+type Method<Values extends unknown[], Answer> = (...values: Values) => Promise<Answer>
+
+/** After this the core decides, and says what is in the way. */
+const LONGEST_WAIT_MS = 15_000
+const LOOK_AGAIN_MS = 20
+
+let unansweredRequests = 0
+let exclusiveCalls = 0
+
+/** The bridge counts every request here. */
+export async function countRequest<Answer>(request: Promise<Answer>): Promise<Answer> {
+  unansweredRequests += 1
+  try {
+    return await request
+  } finally {
+    unansweredRequests -= 1
+  }
+}
+
+/** For operations that must run alone. */
+export async function callExclusively<Values extends unknown[], Answer>(
+  method: Method<Values, Answer>,
+  ...values: Values
+): Promise<Answer> {
+  // What the user confirmed goes out, whatever changes on the page during the wait.
+  const confirmed = values.map(plainCopy) as Values
+  const deadline = Date.now() + LONGEST_WAIT_MS
+  exclusiveCalls += 1
+  try {
+    while (unansweredRequests > 0 && Date.now() < deadline) await pause(LOOK_AGAIN_MS)
+    return await method(...confirmed)
+  } finally {
+    exclusiveCalls -= 1
+  }
+}
+
+/** For polls and other reads that the user did not ask for. */
+export async function callInBackground<Values extends unknown[], Answer>(
+  method: Method<Values, Answer>,
+  ...values: Values
+): Promise<Answer> {
+  while (exclusiveCalls > 0) await pause(LOOK_AGAIN_MS)
+  return method(...values)
+}
+
+/** A copy without Vue's reactivity that later edits do not touch. */
+export function plainCopy<Value>(value: Value): Value {
+  return value === undefined ? value : JSON.parse(JSON.stringify(value))
+}
+
+function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms))
+}
