@@ -1,4 +1,5 @@
 import { ensureHistorySalaryTables } from '../../payroll/sources/schema.ts'
+import { prepareUnifiedSyncSchema } from '../../sync/index.ts'
 import { createTemporaryPayrollTables } from '../../temp-payroll/schema.ts'
 import { seedLookupWorksheets } from '../../worksheets/definitions/seeds.ts'
 import {
@@ -28,6 +29,7 @@ const STEPS: ((db: Connection) => void)[] = [
   refreshPersonnelStatusesIn,
   createIdentityAndStatusIndexes,
   createIdentityUniqueIndexes,
+  prepareUnifiedSyncSchema,
 ]
 
 /** All of it or nothing: a start that is cut short leaves the database as it was. */

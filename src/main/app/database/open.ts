@@ -1,5 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import {
+  assertPreparedDatabaseFile,
+  checkPreparedCopyDatabase,
+  isDevIsolationMode,
+  resolveDevDataRoot,
+} from '../development/index.ts'
 import { dataRootPath } from '../instance/index.ts'
 import { Connection } from './connection.ts'
 import { initialiseDatabase } from './initialisation.ts'
@@ -70,9 +76,11 @@ export const client = {
 function openAndInitialiseDatabase(): Connection {
   const file = dataRootPath('salary-system.sqlite')
   mkdirSync(path.dirname(file), { recursive: true })
+  if (isDevIsolationMode()) assertPreparedDatabaseFile(file)
   const connection = new Connection(file)
   isInitialising = true
   try {
+    if (isDevIsolationMode()) checkPreparedCopyDatabase(connection, resolveDevDataRoot())
     initialiseDatabase(connection)
     return connection
   } catch (error) {

@@ -16,7 +16,7 @@ export interface IdentityDuplicateIssue {
 }
 
 /** What may occur only once in a worksheet: the identity number, in some together with more. */
-interface IdentityKey {
+export interface IdentityKey {
   fieldName: string
   idCardColumn: string
   columns: string[]

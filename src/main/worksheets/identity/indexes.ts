@@ -4,7 +4,12 @@ import { columnNamesOf } from '../../app/database/columns.ts'
 import type { Connection } from '../../app/database/connection.ts'
 import { quoteIdentifier } from '../../app/database/identifiers.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
-import { findDuplicateGroups, identityKeyOf, mayRepeatPeople } from './duplicates.ts'
+import {
+  findDuplicateGroups,
+  type IdentityKey,
+  identityKeyOf,
+  mayRepeatPeople,
+} from './duplicates.ts'
 
 const INDEXED_ID_CARD_COLUMNS = [
   ['在职工资', '证件号码'],
@@ -27,20 +32,20 @@ export function createIdentityAndStatusIndexes(db: Connection) {
   }
 }
 
-/** Lets the database itself refuse a second row for the same person, where one row is the rule. */
+/** Lets the database itself refuse a second row for a person, wherever one row is the rule. */
 export function createIdentityUniqueIndexes(db: Connection) {
   for (const worksheet of loadWorksheetDefinitions()) {
-    if (mayRepeatPeople(worksheet)) dropUniqueIdentityIndexes(db, worksheet)
-    else createUniqueIdentityIndex(db, worksheet)
+    const key = identityKeyOf(db, worksheet)
+    if (!key) continue
+    // Earlier versions allowed one row per person even where there may be more.
+    if (mayRepeatPeople(worksheet) || key.columns.length > 1)
+      db.exec(`DROP INDEX IF EXISTS ${indexName('uniq', worksheet.name, key.idCardColumn)}`)
+    if (!mayRepeatPeople(worksheet)) createUniqueIndex(db, worksheet, key)
   }
 }
 
-function createUniqueIdentityIndex(db: Connection, worksheet: WorksheetDefinition) {
-  const key = identityKeyOf(db, worksheet)
-  if (!key) return
+function createUniqueIndex(db: Connection, worksheet: WorksheetDefinition, key: IdentityKey) {
   const idCard = quoteIdentifier(key.idCardColumn)
-  if (key.columns.length > 1)
-    db.exec(`DROP INDEX IF EXISTS ${indexName('uniq', worksheet.name, key.idCardColumn)}`)
   try {
     db.exec(`
       CREATE UNIQUE INDEX IF NOT EXISTS ${indexName('uniq', worksheet.name, ...key.columns)}
@@ -49,20 +54,11 @@ function createUniqueIdentityIndex(db: Connection, worksheet: WorksheetDefinitio
   } catch (error) {
     const examples = findDuplicateGroups(db, worksheet, key, 3)
     if (!examples.length) throw error
-    const list = examples.map(({ idCard, count }) => `${idCard}(${count})`).join('、')
+    const list = examples.map((group) => `${group.idCard}(${group.count})`).join('、')
     console.warn(
       `无法在 ${worksheet.name}.${key.idCardColumn} 创建身份证唯一索引，存在重复值（示例：${list}），请先在表中清理：${(error as Error).message}`,
     )
   }
-}
-
-/** Earlier versions allowed one row per person in some worksheets that hold a history. */
-function dropUniqueIdentityIndexes(db: Connection, worksheet: WorksheetDefinition) {
-  const indexes = db.all<{ name: string }>(
-    `SELECT name FROM sqlite_master WHERE type = 'index' AND tbl_name = ? AND name LIKE 'uniq\\_%' ESCAPE '\\'`,
-    [worksheet.name],
-  )
-  for (const { name } of indexes) db.exec(`DROP INDEX ${quoteIdentifier(name)}`)
 }
 
 function indexName(...parts: string[]): string {
