@@ -12,3 +12,8 @@ export function normalizeHeaderText(text: string): string {
 export function isIdCard18(value: unknown): boolean {
   return /^\d{17}[\dX]$/.test(normalizeIdCardKey(value))
 }
+
+/** What to tell of something that was thrown. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

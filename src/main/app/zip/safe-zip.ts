@@ -8,6 +8,7 @@ import {
   openPromise,
   type ZipFile,
 } from 'yauzl'
+import { messageOf } from '../../../shared/text.ts'
 
 export interface SafeZipLimits {
   maxArchiveBytes: number
@@ -155,7 +156,7 @@ async function* entriesOf(zip: ZipFile, label: string): AsyncGenerator<Entry> {
 }
 
 function damagedArchive(label: string, cause: unknown): Error {
-  const reason = cause instanceof Error ? cause.message : String(cause)
+  const reason = messageOf(cause)
   return new Error(
     /strong encryption/.test(reason)
       ? `${label}包含加密条目，已拒绝读取`
