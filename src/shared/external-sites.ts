@@ -42,6 +42,8 @@ export const EXTERNAL_SITES: readonly ExternalSite[] = [
   },
 ]
 
+export const EXTERNAL_SITE_KEYS = EXTERNAL_SITES.map((site) => site.key)
+
 export function defaultExternalSiteUrls(): ExternalSiteUrls {
   return externalSiteMap((site) => site.defaultUrl)
 }

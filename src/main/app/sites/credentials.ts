@@ -1,5 +1,5 @@
 import {
-  EXTERNAL_SITES,
+  EXTERNAL_SITE_KEYS,
   type ExternalSiteCredentialInput,
   type ExternalSiteCredentialSummary,
   type ExternalSiteKey,
@@ -83,7 +83,7 @@ async function decryptedPassword(encrypted: string | undefined): Promise<string>
 }
 
 function isExternalSiteKey(key: unknown): key is ExternalSiteKey {
-  return EXTERNAL_SITES.some((site) => site.key === key)
+  return EXTERNAL_SITE_KEYS.some((known) => known === key)
 }
 
 function credentialKey(key: ExternalSiteKey): string {
