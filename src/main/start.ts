@@ -1,1 +1,111 @@
-export { startProgram } from './app/start/index.ts'
+import type { Shell } from '../shell/types.ts'
+import { applyTownshipAllowanceYearlyIncrement } from './adjustments/index.ts'
+import { configuredUsers, prepareAccessSettings } from './app/auth/index.ts'
+import { getDatabase } from './app/database/index.ts'
+import { isDevIsolationMode, resolveDevDataRoot, scanDevTree } from './app/development/index.ts'
+import { useShell } from './app/environment.ts'
+import {
+  appInstance,
+  ensureBusinessFolders,
+  ensureDesktopShortcuts,
+  probeBusinessRoot,
+} from './app/instance/index.ts'
+import { mirrorConsole, writeLog } from './app/log/index.ts'
+import { answerRequest } from './app/requests/index.ts'
+import { explain, reasonOf, required, StartStopped } from './app/start/failures.ts'
+import { registerAppIpc } from './app/start/requests.ts'
+import { createMainWindow, mainWindow } from './app/window/index.ts'
+import { ensureSyncTableRegistry } from './sync/index.ts'
+
+/** From the program's first moment to its open window. A start that can't go on says why and quits. */
+export async function startProgram(shell: Shell): Promise<void> {
+  useShell(shell)
+  try {
+    if (isDevIsolationMode()) scanDevTree(resolveDevDataRoot())
+    const { reason, message } = probeBusinessRoot()
+    if (!(await shell.obtainSingleInstance())) return shell.quit()
+    shell.on('second-instance', () => mainWindow()?.focus())
+    shell.on('all-windows-closed', () => shell.quit())
+
+    if (reason === 'failed') await refuseWithoutBusinessRoot(message)
+    await openProgram(shell)
+  } catch (error) {
+    if (!(error instanceof StartStopped)) await explainUnexpected(shell, error)
+    shell.quit()
+  }
+}
+
+/** Each step begins when the one before it has ended. */
+async function openProgram(shell: Shell) {
+  mirrorConsole()
+  writeLog('info', 'startup', `应用启动 ${appInstance().displayName} v${shell.programVersion}`)
+  ensureBusinessFolders()
+  await ensureDesktopShortcuts()
+  await openDatabase()
+  await raiseTownshipAllowances()
+  await registerRequests()
+  await prepareAccessSettings({ needsLoginPassword: !configuredUsers() })
+  shell.answerRequests(answerRequest)
+  await createMainWindow()
+  await verifySyncTables()
+}
+
+async function refuseWithoutBusinessRoot(message = '无法创建数据目录。') {
+  await explain(
+    `${appInstance().displayName}无法启动`,
+    message,
+    '目录位置是固定的，程序不会自动换到别处——换了会把数据劈成两份。',
+  )
+  throw new StartStopped()
+}
+
+function openDatabase() {
+  return required(getDatabase, 'startup', '数据库初始化失败', (reason) =>
+    explain('需要恢复业务数据', `工资数据库无法打开：${reason}`),
+  )
+}
+
+async function raiseTownshipAllowances() {
+  try {
+    const { applied, year, affectedRows, warnings } = await applyTownshipAllowanceYearlyIncrement()
+    if (!applied) return
+    console.info(`乡镇补贴年度递增已执行：${year}，影响 ${affectedRows} 行`)
+    for (const warning of warnings) console.info(`乡镇补贴年度递增提醒：${warning}`)
+  } catch (error) {
+    console.error('乡镇补贴年度递增检查失败', error)
+  }
+}
+
+function registerRequests() {
+  return required(registerAppIpc, 'startup', '业务模块初始化失败', (reason) =>
+    explain(
+      '业务模块初始化失败',
+      '报账数据库升级或基础数据初始化失败，程序无法继续运行。',
+      reason,
+      '请保留当前数据，不要反复操作；排除磁盘或数据库问题后重试。',
+    ),
+  )
+}
+
+function verifySyncTables() {
+  return required(checkSyncTables, 'sync-registry', '同步表登记校验失败，程序已停止', (reason) =>
+    explain(
+      '数据同步登记不完整',
+      '发现数据库中有尚未明确同步规则的数据表，程序已停止，避免两台电脑的数据出现遗漏。',
+      reason,
+      '请升级到修复版本后重试。',
+    ),
+  )
+}
+
+async function checkSyncTables() {
+  const { counts } = ensureSyncTableRegistry(await getDatabase(), { strict: true })
+  const { sync, local, derived } = counts
+  const text = `同步表登记校验完成：同步 ${sync}、本地 ${local}、派生 ${derived}`
+  writeLog('info', 'sync-registry', text)
+}
+
+async function explainUnexpected(shell: Shell, error: unknown) {
+  writeLog('fatal', 'startup', '启动失败', error)
+  await explain(`${shell.programName}无法启动`, reasonOf(error))
+}

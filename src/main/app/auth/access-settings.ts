@@ -1,8 +1,9 @@
 import { randomInt } from 'node:crypto'
-import { readFile, rename, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { hashSecret, matchesSecret } from '../../../shared/secrets.ts'
 import { shell } from '../environment.ts'
+import { replaceFile } from '../files.ts'
 
 /** The secrets of this installation. The program carries none, and the file only salted hashes. */
 interface AccessSettings {
@@ -43,7 +44,8 @@ export async function prepareAccessSettings({
   if (needsLoginPassword && !settings.loginPassword)
     settings.loginPassword = await introduceRandomPassword()
 
-  if (JSON.stringify(settings) !== JSON.stringify(stored)) await writeSettings()
+  const text = JSON.stringify(settings)
+  if (text !== JSON.stringify(stored)) replaceFile(settingsFile(), text)
 }
 
 /** Removed at once, so that no process started from here inherits it. */
@@ -85,12 +87,6 @@ async function readSettings(): Promise<AccessSettings> {
   } catch {
     return {}
   }
-}
-
-async function writeSettings() {
-  const draft = `${settingsFile()}.new`
-  await writeFile(draft, JSON.stringify(settings))
-  await rename(draft, settingsFile())
 }
 
 function settingsFile(): string {

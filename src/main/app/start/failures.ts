@@ -20,7 +20,11 @@ export async function required<Result>(
     return await step()
   } catch (cause) {
     writeLog('fatal', category, logText, cause)
-    await tell(cause instanceof Error ? cause.message : String(cause))
+    await tell(reasonOf(cause))
     throw new StartStopped(logText, { cause })
   }
+}
+
+export function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
 }

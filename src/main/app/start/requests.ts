@@ -1,11 +1,13 @@
 import { mkdir } from 'node:fs/promises'
 import { requests } from '../../../shared/requests/index.ts'
+import { registerWorkflowIpc } from '../../worksheets/workflows/index.ts'
 import { getAuthSession, loginUser, logoutUser } from '../auth/index.ts'
 import { shell } from '../environment.ts'
 import { resolveSalaryOutputPeriodFolder } from '../instance/index.ts'
 import { appendPushLog, openPushLogFolder, writeLog } from '../log/index.ts'
 import { handle } from '../requests/index.ts'
 import { registerSettingsIpc } from '../settings/index.ts'
+import { registerSitesIpc } from '../sites/index.ts'
 
 /** Puts every request of the core in place. */
 export function registerAppIpc() {
@@ -19,6 +21,8 @@ export function registerAppIpc() {
   handle(requests.appendPushLog, appendPushLog)
   handle(requests.openPushLogFolder, openPushLogFolder)
   registerSettingsIpc()
+  registerSitesIpc()
+  registerWorkflowIpc()
 }
 
 async function openSalaryPeriodFolder(year: number, month: number): Promise<string> {
