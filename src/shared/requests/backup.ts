@@ -1,19 +1,22 @@
-import { type LaterRequest, request } from './request.ts'
+import type { BackupFileEntry, FullBackupResult } from '../backups.ts'
+import { request } from './request.ts'
 
 export const backupRequests = {
-  listFullBackups: request<LaterRequest>('backup:list-full', {
+  listFullBackups: request<() => BackupFileEntry[]>('backup:list-full', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  createFullBackup: request<LaterRequest>('backup:create-full', {
+  /** Nothing when the user cancelled. */
+  createFullBackup: request<() => FullBackupResult | null>('backup:create-full', {
     module: 'core',
     action: 'backup.create-full',
     permission: 'core.backup',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  restoreFullBackup: request<LaterRequest>('backup:restore-full', {
+  /** Restarts the program into the restore; without a file name the user picks the backup. */
+  restoreFullBackup: request<(fileName?: string) => null>('backup:restore-full', {
     module: 'core',
     action: 'backup.restore-full',
     permission: 'system.admin',

@@ -1,0 +1,8 @@
+export {
+  clearSyncRebuildRequired,
+  isSyncRebuildRequiredByRestore,
+  markBusinessDataRestored,
+  readRestoredAtForPushGuard,
+  readRestoreMaintenanceRequirement,
+} from './restore-marker.ts'
+export { createBackup, runDailyAutoBackup } from './snapshots.ts'

@@ -1,0 +1,86 @@
+import { existsSync } from 'node:fs'
+import { copyFile, mkdtemp, open, rename, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { backup, DatabaseSync } from 'node:sqlite'
+import type { BackupFileEntry } from '../../shared/backups.ts'
+import { now } from '../app/clock.ts'
+import { getDatabase, getDatabasePath } from '../app/database/index.ts'
+import { guardDevIsolatedPath } from '../app/development/index.ts'
+import {
+  backupStamp,
+  DRAFT_ENDING,
+  describeBackup,
+  getBackupFolder,
+  listBackupFolder,
+  removeUnfinishedBackups,
+} from './folder.ts'
+
+const DAY_MS = 24 * 60 * 60 * 1000
+const ALL_PAGES = 2 ** 31 - 1
+
+/** Hands out a consistent copy of the live database, which exists only as long as `use` runs. */
+export async function withDatabaseSnapshot<Result>(
+  use: (snapshot: string) => Promise<Result>,
+): Promise<Result> {
+  await getDatabase()
+  const database = getDatabasePath()
+  if (!existsSync(database)) throw new Error('数据库尚未初始化，无法备份')
+  const folder = await mkdtemp(path.join(tmpdir(), 'xinchou-database-snapshot-'))
+  try {
+    const snapshot = guardDevIsolatedPath(path.join(folder, 'salary-system.sqlite'))
+    await copyDatabase(database, snapshot)
+    return await use(snapshot)
+  } finally {
+    await rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 })
+  }
+}
+
+export function createBackup(): Promise<BackupFileEntry> {
+  return withDatabaseSnapshot(async (snapshot) => {
+    const target = path.join(getBackupFolder(), `salary-system-${backupStamp()}.sqlite`)
+    const draft = target + DRAFT_ENDING
+    await copyFile(snapshot, draft)
+    await flushFile(draft)
+    await rename(draft, target)
+    return describeBackup(target)
+  })
+}
+
+export function listBackups(): Promise<BackupFileEntry[]> {
+  return listBackupFolder((name) => name.endsWith('.sqlite'))
+}
+
+/** Takes a snapshot when the newest is more than a day old, and keeps only the newest ones. */
+export async function runDailyAutoBackup(keep = 14): Promise<BackupFileEntry | undefined> {
+  await removeUnfinishedBackups()
+  const [newest] = await listBackups()
+  if (newest && now().getTime() - Date.parse(newest.createdAt) <= DAY_MS) return undefined
+  const created = await createBackup()
+  console.info(`每日自动备份完成：${created.fileName}`)
+  for (const { filePath } of (await listBackups()).slice(keep))
+    await rm(filePath).catch((error) => console.warn('旧的数据库快照没有删除', filePath, error))
+  return created
+}
+
+/**
+ * Through a connection of its own, which sees only what is committed: the shared one would copy half
+ * of a transaction that is just open. All pages in one step, or every write would start it afresh.
+ */
+async function copyDatabase(database: string, target: string) {
+  const source = new DatabaseSync(database, { readOnly: true })
+  try {
+    await backup(source, target, { rate: ALL_PAGES })
+  } finally {
+    source.close()
+  }
+}
+
+async function flushFile(file: string) {
+  const handle = await open(file, 'r+')
+  try {
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+}
