@@ -1,3 +1,5 @@
+import { toTrimmedText } from './text.ts'
+
 /** One business month; `month` counts from 1 to 12. */
 export interface Period {
   year: number
@@ -9,6 +11,15 @@ export function parsePeriodParts(yearValue: unknown, monthValue: unknown): Perio
   const year = digitsOf(yearValue)
   const month = digitsOf(monthValue)
   return year && month >= 1 && month <= 12 ? { year, month } : undefined
+}
+
+/** Takes only plain numbers: "3月" names no month here. */
+export function readExactPeriod(yearValue: unknown, monthValue: unknown): Period | undefined {
+  const year = Number(toTrimmedText(yearValue))
+  const month = Number(toTrimmedText(monthValue))
+  const isPeriod =
+    Number.isInteger(year) && year >= 1 && Number.isInteger(month) && month >= 1 && month <= 12
+  return isPeriod ? { year, month } : undefined
 }
 
 /** Negative when `a` is the earlier month, 0 when both are the same. */
@@ -30,6 +41,27 @@ export function nextPeriodAfterDate(date: Date): Period {
 
 export function formatPeriodZh({ year, month }: Period): string {
   return `${year}年${month}月`
+}
+
+export type ImportFilePeriod =
+  | { status: 'no-period' }
+  | { status: 'multi-period'; periods: Period[] }
+  | { status: 'future'; period: Period; upperBound: Period }
+  | { status: 'stale'; period: Period; tableMax: Period }
+  | { status: 'ok'; period: Period }
+
+/** Judges the months of a file against those of the table it is to be imported into. */
+export function classifyImportFilePeriod(
+  filePeriods: Period[],
+  tableMax: Period | undefined,
+  upperBound: Period,
+): ImportFilePeriod {
+  const [period, ...others] = filePeriods
+  if (!period) return { status: 'no-period' }
+  if (others.length) return { status: 'multi-period', periods: filePeriods }
+  if (comparePeriods(period, upperBound) > 0) return { status: 'future', period, upperBound }
+  if (tableMax && comparePeriods(period, tableMax) < 0) return { status: 'stale', period, tableMax }
+  return { status: 'ok', period }
 }
 
 function digitsOf(value: unknown) {

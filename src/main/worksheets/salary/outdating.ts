@@ -1,0 +1,92 @@
+import { type Period, parsePeriodParts } from '../../../shared/periods.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { now } from '../../app/clock.ts'
+import type { Connection, SqlValue } from '../../app/database/connection.ts'
+import { findWorksheetColumn, quoteIdentifier, tableNameOf } from '../definitions/index.ts'
+import { isSalaryWorksheetName } from '../identity/index.ts'
+
+export const LOCAL_SALARY_CHANGED_REASON = '本地工资数据已修改，请重新生成报表'
+
+/**
+ * Marks the payroll runs outdated that were generated from the matching rows. Runs inside the
+ * writer's transaction: before the rows change and, where their month may change, after it too.
+ */
+export function outdateRunsForTouchedSalaryRows(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+  whereSql = '1 = 1',
+  parameters: readonly SqlValue[] = [],
+) {
+  if (!isSalaryWorksheetName(worksheet.name)) return
+  const year = findWorksheetColumn(worksheet, '业务年度')
+  const month = findWorksheetColumn(worksheet, '月份')
+  if (!year || !month) throw new Error(`${worksheet.name}缺少业务年度或月份，不能安全修改工资`)
+
+  const periods = db
+    .all(
+      `
+      SELECT DISTINCT ${quoteIdentifier(year.columnName)} AS year, ${quoteIdentifier(month.columnName)} AS month
+      FROM ${tableNameOf(worksheet)}
+      WHERE ${whereSql}`,
+      parameters,
+    )
+    .map((row) => parsePeriodParts(row.year, row.month))
+  const validPeriods = periods.filter((period) => period !== undefined)
+  outdateRunsForPeriods(db, validPeriods, {
+    reason: LOCAL_SALARY_CHANGED_REASON,
+    // A row without a readable month may have gone into any run.
+    allPeriods: validPeriods.length < periods.length,
+  })
+}
+
+export function outdateRunsForPeriods(
+  db: Connection,
+  periods: readonly Period[],
+  { reason, allPeriods = false }: { reason: string; allPeriods?: boolean },
+) {
+  if (allPeriods) markMonthlyPayrollRunsOutdatedWhere(db, '1 = 1', [], reason)
+  else if (periods.length)
+    markMonthlyPayrollRunsOutdatedWhere(
+      db,
+      periods.map(() => '(year = ? AND month = ?)').join(' OR '),
+      periods.flatMap(({ year, month }) => [year, month]),
+      reason,
+    )
+}
+
+export function outdateRunsByIds(db: Connection, runIds: readonly number[], reason: string) {
+  if (runIds.length)
+    markMonthlyPayrollRunsOutdatedWhere(
+      db,
+      'id IN (SELECT value FROM json_each(?))',
+      [JSON.stringify(runIds)],
+      reason,
+    )
+}
+
+/** An archived run is never touched; an outdated one keeps its first reason and time. */
+export function markMonthlyPayrollRunsOutdatedWhere(
+  db: Connection,
+  whereSql: string,
+  parameters: readonly SqlValue[],
+  reason: string,
+) {
+  const pushStatuses = ['insurance_push_status', 'voucher_push_status', 'salary_push_status']
+  db.run(
+    `
+    UPDATE monthly_payroll_runs
+    SET is_outdated = 1,
+      outdated_at = COALESCE(outdated_at, ?),
+      outdated_reason = COALESCE(outdated_reason, ?),
+      ${pushStatuses
+        .map(
+          (status) =>
+            `${status} = CASE ${status} WHEN 'success' THEN 'needs-repush' ELSE ${status} END`,
+        )
+        .join(',\n      ')}
+    WHERE archived_at IS NULL
+      AND COALESCE(is_outdated, 0) = 0
+      AND (${whereSql})`,
+    [now().toISOString(), reason, ...parameters],
+  )
+}

@@ -1,0 +1,50 @@
+import { formatPeriodZh, type Period, readExactPeriod } from '../../../shared/periods.ts'
+import { SALARY_WORKSHEET_NAMES } from '../../../shared/salary.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { getDatabaseSync } from '../../app/database/index.ts'
+import {
+  findWorksheetByName,
+  getWorksheetLocalColumns,
+  quoteIdentifier,
+  tableNameOf,
+} from '../definitions/index.ts'
+
+export class EmptySalaryTablesError extends Error {}
+
+/** The one month that the three salary worksheets hold. */
+export function detectCurrentSalaryTablesPeriod(): Period {
+  const periods = new Map(
+    SALARY_WORKSHEET_NAMES.flatMap((name) => {
+      const worksheet = findWorksheetByName(name)
+      return worksheet ? readPeriods(worksheet) : []
+    }).map((period) => [formatPeriodZh(period), period]),
+  )
+
+  const [period, ...others] = periods.values()
+  if (!period) throw new EmptySalaryTablesError('三张工资表里没有数据，无法判断当前月份。')
+  if (others.length)
+    throw new Error(
+      `三张工资表里同时存在多个月份（${[...periods.keys()].join('、')}），状态异常，请先统一工资数据期间。`,
+    )
+  return period
+}
+
+/** Reads the months of a worksheet in the order in which its rows name them first. */
+function readPeriods(worksheet: WorksheetDefinition): Period[] {
+  const columnNames = getWorksheetLocalColumns(worksheet).map((column) => column.columnName)
+  const yearColumn = ['业务年度', '年度'].find((name) => columnNames.includes(name))
+  if (!yearColumn || !columnNames.includes('月份')) return []
+  return getDatabaseSync()
+    .all(
+      `
+      SELECT ${quoteIdentifier(yearColumn)} AS year, ${quoteIdentifier('月份')} AS month
+      FROM ${tableNameOf(worksheet)}
+      GROUP BY 1, 2
+      ORDER BY MIN(id)`,
+    )
+    .map((row) => {
+      const period = readExactPeriod(row.year, row.month)
+      if (!period) throw new Error('工资数据包含无效的业务年度或月份。')
+      return period
+    })
+}
