@@ -1,3 +1,4 @@
+import { messageOf } from '../shared/text.ts'
 import type { Shell } from '../shell/types.ts'
 import { applyTownshipAllowanceYearlyIncrement } from './adjustments/index.ts'
 import { configuredUsers, prepareAccessSettings } from './app/auth/index.ts'
@@ -12,7 +13,7 @@ import {
 } from './app/instance/index.ts'
 import { mirrorConsole, writeLog } from './app/log/index.ts'
 import { answerRequest } from './app/requests/index.ts'
-import { explain, reasonOf, required, StartStopped } from './app/start/failures.ts'
+import { explain, required, StartStopped } from './app/start/failures.ts'
 import { registerAppIpc } from './app/start/requests.ts'
 import { createMainWindow, mainWindow } from './app/window/index.ts'
 import { ensureSyncTableRegistry } from './sync/index.ts'
@@ -107,5 +108,5 @@ async function checkSyncTables() {
 
 async function explainUnexpected(shell: Shell, error: unknown) {
   writeLog('fatal', 'startup', '启动失败', error)
-  await explain(`${shell.programName}无法启动`, reasonOf(error))
+  await explain(`${shell.programName}无法启动`, messageOf(error))
 }

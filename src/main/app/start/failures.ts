@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/text.ts'
 import { shell } from '../environment.ts'
 import { writeLog } from '../log/index.ts'
 
@@ -20,11 +21,7 @@ export async function required<Result>(
     return await step()
   } catch (cause) {
     writeLog('fatal', category, logText, cause)
-    await tell(reasonOf(cause))
+    await tell(messageOf(cause))
     throw new StartStopped(logText, { cause })
   }
-}
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }
