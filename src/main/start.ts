@@ -13,9 +13,10 @@ import {
 } from './app/instance/index.ts'
 import { mirrorConsole, writeLog } from './app/log/index.ts'
 import { answerRequest } from './app/requests/index.ts'
-import { explain, required, StartStopped } from './app/start/failures.ts'
+import { attempt, explain, required, StartStopped } from './app/start/failures.ts'
 import { registerAppIpc } from './app/start/requests.ts'
 import { createMainWindow, mainWindow } from './app/window/index.ts'
+import { runDailyAutoBackup } from './backup/index.ts'
 import { ensureSyncTableRegistry } from './sync/index.ts'
 
 /** From the program's first moment to its open window. A start that can't go on says why and quits. */
@@ -36,14 +37,15 @@ export async function startProgram(shell: Shell): Promise<void> {
   }
 }
 
-/** Each step begins when the one before it has ended. */
+/** Each step begins when the one before it has ended; `void` ones run on beside the others. */
 async function openProgram(shell: Shell) {
   mirrorConsole()
   writeLog('info', 'startup', `应用启动 ${appInstance().displayName} v${shell.programVersion}`)
   ensureBusinessFolders()
   await ensureDesktopShortcuts()
   await openDatabase()
-  await raiseTownshipAllowances()
+  await attempt(raiseTownshipAllowances, '乡镇补贴年度递增检查失败')
+  void attempt(runDailyAutoBackup, '每日自动备份失败')
   await registerRequests()
   await prepareAccessSettings({ needsLoginPassword: !configuredUsers() })
   shell.answerRequests(answerRequest)
@@ -67,14 +69,10 @@ function openDatabase() {
 }
 
 async function raiseTownshipAllowances() {
-  try {
-    const { applied, year, affectedRows, warnings } = await applyTownshipAllowanceYearlyIncrement()
-    if (!applied) return
-    console.info(`乡镇补贴年度递增已执行：${year}，影响 ${affectedRows} 行`)
-    for (const warning of warnings) console.info(`乡镇补贴年度递增提醒：${warning}`)
-  } catch (error) {
-    console.error('乡镇补贴年度递增检查失败', error)
-  }
+  const { applied, year, affectedRows, warnings } = await applyTownshipAllowanceYearlyIncrement()
+  if (!applied) return
+  console.info(`乡镇补贴年度递增已执行：${year}，影响 ${affectedRows} 行`)
+  for (const warning of warnings) console.info(`乡镇补贴年度递增提醒：${warning}`)
 }
 
 function registerRequests() {

@@ -25,3 +25,12 @@ export async function required<Result>(
     throw new StartStopped(logText, { cause })
   }
 }
+
+/** For steps that only serve convenience: a failure is noted, and the start goes on. */
+export async function attempt(step: () => Promise<unknown>, failureText: string) {
+  try {
+    await step()
+  } catch (error) {
+    console.error(failureText, error)
+  }
+}
