@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { requests } from '../../../shared/requests/index.ts'
+import { readAppSummary } from '../../worksheets/summary/index.ts'
 import { registerWorkflowIpc } from '../../worksheets/workflows/index.ts'
 import { getAuthSession, loginUser, logoutUser } from '../auth/index.ts'
 import { shell } from '../environment.ts'
@@ -15,6 +16,7 @@ export function registerAppIpc() {
   handle(requests.authGetSession, getAuthSession)
   handle(requests.authLogin, loginUser)
   handle(requests.authLogout, logoutUser)
+  handle(requests.getSummary, readAppSummary)
   handle(requests.openLocalPath, (path) => shell().openPath(path))
   handle(requests.openSalaryPeriodFolder, openSalaryPeriodFolder)
   handle(requests.appendAppLog, appendPageLog)

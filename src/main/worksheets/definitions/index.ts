@@ -13,3 +13,5 @@ export {
   tableNameOf,
 } from './lookup.ts'
 export { LOOKUP_WORKSHEET_NAMES } from './seeds.ts'
+export { addMissingWorksheetColumns } from './tables.ts'
+export { listWorksheetViews, personnelViewFilterSql } from './views.ts'
