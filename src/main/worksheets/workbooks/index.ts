@@ -1,0 +1,18 @@
+export {
+  assertBufferWithinImportLimit,
+  assertFileWithinImportLimit,
+  assertImportNotTimedOut,
+  assertSafeImportArchive,
+  ImportFileLimits,
+  withImportReadTimeout,
+} from './limits.ts'
+export { readExternalWorkbook, readWorkbookBuffer, readWorkbookModel } from './read.ts'
+export {
+  type CellRange,
+  type CellValue,
+  cellValue,
+  excelCellToValue,
+  findSheet,
+  type Workbook,
+  type WorkbookSheet,
+} from './workbook.ts'

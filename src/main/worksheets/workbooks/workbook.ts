@@ -1,0 +1,58 @@
+export interface Workbook {
+  sheets: WorkbookSheet[]
+}
+
+/** Every row and column number counts from 0 at the first cell of the sheet's used range. */
+export interface WorkbookSheet {
+  name: string
+  /** Where the used range begins in the sheet itself, for messages that name a row. */
+  firstRow: number
+  firstColumn: number
+  /** What each cell shows; null where it shows nothing. */
+  rows: (string | null)[][]
+  /** The numbers, dates and truth values behind the shown texts; null where there is only text. */
+  values: (number | boolean | Date | null)[][]
+  /** Cells whose formula gave an error or was saved without its result. */
+  failedCells: FailedCell[]
+  merges: CellRange[]
+  /** Only when read with `cellStyles`. */
+  columns?: { pixelWidth?: number; isHidden: boolean }[]
+}
+
+export interface FailedCell {
+  row: number
+  column: number
+  /** The error as the cell shows it; absent for a formula without result. */
+  error?: string
+}
+
+export interface CellRange {
+  firstRow: number
+  firstColumn: number
+  lastRow: number
+  lastColumn: number
+}
+
+export type CellValue = string | number | boolean | Date | null
+
+export function findSheet(workbook: Workbook, name: string): WorkbookSheet | undefined {
+  return workbook.sheets.find((sheet) => sheet.name === name)
+}
+
+export function cellValue(sheet: WorkbookSheet, row: number, column: number): CellValue {
+  return sheet.values[row]?.[column] ?? sheet.rows[row]?.[column] ?? null
+}
+
+/** A cell of the model that `readWorkbookModel` gives, as a plain value. */
+export function excelCellToValue(cell: unknown): string | number | boolean | null {
+  if (cell === null || cell === undefined) return null
+  if (cell instanceof Date)
+    return Number.isNaN(cell.getTime()) ? null : cell.toISOString().slice(0, 10)
+  if (typeof cell !== 'object') return cell as string | number | boolean
+  if ('text' in cell && typeof cell.text === 'string') return cell.text
+  if ('richText' in cell && Array.isArray(cell.richText))
+    return cell.richText.map((run) => run?.text ?? '').join('')
+  if ('result' in cell) return excelCellToValue(cell.result)
+  if ('error' in cell) return null
+  return String(cell)
+}

@@ -1,0 +1,84 @@
+import { open } from 'node:fs/promises'
+import path from 'node:path'
+import { parentPort, workerData } from 'node:worker_threads'
+import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
+import { ImportFileLimits } from './limits.ts'
+import { isZip, parseWorkbook, type WorkbookReadOptions } from './parse.ts'
+import type { Workbook } from './workbook.ts'
+
+/** What one worker is started for; exactly one of `filePath` and `buffer` is given. */
+export interface WorkbookReadRequest {
+  filePath?: string
+  buffer?: Uint8Array
+  /** Answers the cell model of the second reader instead of a workbook. */
+  asModel?: boolean
+  options: WorkbookReadOptions
+}
+
+export type WorkbookReadResult = { ok: true; value: unknown } | { ok: false; error: string }
+
+const request: WorkbookReadRequest = workerData
+parentPort?.postMessage(await answer())
+
+async function answer(): Promise<WorkbookReadResult> {
+  try {
+    return { ok: true, value: await readRequested() }
+  } catch (error) {
+    return { ok: false, error: messageFor(error) }
+  }
+}
+
+async function readRequested(): Promise<Workbook | unknown> {
+  const bytes = request.filePath
+    ? await readWholeFile(request.filePath)
+    : Buffer.from(request.buffer ?? [])
+  if (bytes.length > ImportFileLimits.maxFileBytes) throw new WorkbookRefusal('Excel 文件过大')
+  if (request.asModel) return readModel(bytes)
+  const codepage = request.options.codepage ?? csvCodepage(bytes)
+  return parseWorkbook(bytes, { ...request.options, codepage })
+}
+
+async function readWholeFile(filePath: string): Promise<Buffer> {
+  await using file = await open(filePath)
+  const stats = await file.stat()
+  if (!stats.isFile() || stats.size > ImportFileLimits.maxFileBytes)
+    throw new WorkbookRefusal('Excel 文件过大或不是普通文件')
+  const bytes = Buffer.alloc(stats.size)
+  let length = 0
+  while (length < bytes.length) {
+    const { bytesRead } = await file.read(bytes, length)
+    if (bytesRead === 0) break
+    length += bytesRead
+  }
+  if (length < bytes.length || (await file.stat()).size !== bytes.length)
+    throw new WorkbookRefusal('Excel 文件在读取期间发生变化')
+  return bytes
+}
+
+async function readModel(bytes: Buffer): Promise<unknown> {
+  const { default: excel } = await import('exceljs')
+  const workbook = new excel.Workbook()
+  const checked = isZip(bytes) ? await packUncompressed(await readCheckedArchive(bytes)) : bytes
+  await workbook.xlsx.load(checked as unknown as ArrayBuffer)
+  return workbook.model
+}
+
+/** Chinese programs save csv in either encoding; a byte-order mark speaks for itself. */
+function csvCodepage(bytes: Buffer): number | undefined {
+  if (!request.filePath?.toLowerCase().endsWith('.csv')) return undefined
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return 936
+  }
+  return bytes.toString('hex', 0, 3) === 'efbbbf' ? undefined : 65001
+}
+
+function messageFor(error: unknown): string {
+  const reason = error instanceof Error ? error.message : String(error)
+  if (error instanceof WorkbookRefusal) return reason
+  const name = request.filePath ? `“${path.basename(request.filePath)}”` : 'Excel 文件'
+  if (/password|encrypt/i.test(reason))
+    return `${name}设有打开密码，无法读取。请在 Excel 中取消密码并保存后再试`
+  return `${name}已损坏或不是 Excel 工作簿，没有读取任何数据。请重新取得该文件后再试（${reason}）`
+}
