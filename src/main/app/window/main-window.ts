@@ -16,7 +16,7 @@ export async function createMainWindow(): Promise<MainWindow> {
     minWidth: 1100,
     minHeight: 720,
     isMaximized: true,
-    icon: path.join(shell().folders.resources, 'app-icon.ico'),
+    icon: path.join(shell().folders.resources, 'installer', 'assets', 'app-icon.ico'),
     bridgeArguments: [
       bridgeArgument('instance-summary', JSON.stringify(instance)),
       bridgeArgument('diagnostics-code', diagnosticsCodeHash()),
