@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import { messageOf } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/connection.ts'
 
 export type FileOperationAction =
@@ -73,8 +74,4 @@ function sha256OfFile(path: string) {
     closeSync(file)
   }
   return hash.digest('hex')
-}
-
-function messageOf(error: unknown) {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import type { Connection, Row, SqlValue } from '../../app/database/connection.ts'
+import type { Connection, SqlValue } from '../../app/database/connection.ts'
+import { quoteIdentifier } from '../../app/database/identifiers.ts'
 import { getSetting, setSetting } from '../../app/settings/index.ts'
-import { quoteIdentifier } from '../definitions/index.ts'
 
 export type RecordChangeAction =
   | 'delete'
@@ -14,9 +14,10 @@ export type RecordChangeAction =
   | 'period-advance'
   | 'period-restore'
 
-interface SnapshotTarget {
+interface ChangeTarget {
   batchId: number
   tableName: string
+  /** For a table that is no worksheet a Chinese label, if any. */
   worksheetName?: string | null
   action: RecordChangeAction
 }
@@ -24,37 +25,56 @@ interface SnapshotTarget {
 const DELETIONS: ReadonlySet<RecordChangeAction> = new Set(['delete', 'clear', 'wipe'])
 const RECYCLE_ORIGIN_KEY = 'local.recycle-origin'
 
-/** Keeps the given rows as they are before the change; `afterValues` holds for every one of them. */
+/** Keeps the rows as they are before a change; `afterValues` holds for every one of them. */
 export function logRecordSnapshots(
   db: Connection,
-  snapshots: SnapshotTarget & { rows: readonly object[]; afterValues?: object },
+  snapshots: ChangeTarget & { rows: readonly object[]; afterValues?: object },
 ) {
-  const { batchId, tableName, worksheetName, action, rows, afterValues } = snapshots
-  if (rows.length && DELETIONS.has(action)) stampRestoreOrigin(db, batchId)
-
-  const after = afterValues && JSON.stringify(afterValues)
+  const { rows, afterValues, ...target } = snapshots
+  if (rows.length && DELETIONS.has(target.action)) stampRestoreOrigin(db, target.batchId)
   for (const row of rows)
-    db.run(
-      `
-      INSERT INTO record_change_logs
-        (batch_id, table_name, worksheet_name, record_id, action, before_values, after_values)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      [batchId, tableName, worksheetName, recordIdOf(row), action, JSON.stringify(row), after],
-    )
+    insertRecordChange(db, {
+      ...target,
+      recordId: 'id' in row ? row.id : null,
+      beforeValues: row,
+      afterValues,
+    })
 }
 
 /** Keeps every row that matches the condition; call it before they are changed or deleted. */
 export function logTableSnapshot(
   db: Connection,
-  snapshot: SnapshotTarget & { whereSql?: string; params?: readonly SqlValue[] },
+  snapshot: ChangeTarget & { whereSql?: string; params?: readonly SqlValue[] },
 ): number {
   const { whereSql = '1 = 1', params, ...target } = snapshot
-  const rows = db.all<Row>(
+  const rows = db.all<object>(
     `SELECT * FROM ${quoteIdentifier(target.tableName)} WHERE ${whereSql}`,
     params,
   )
   logRecordSnapshots(db, { ...target, rows })
   return rows.length
+}
+
+export function insertRecordChange(
+  db: Connection,
+  change: ChangeTarget & { recordId: unknown; beforeValues?: object; afterValues?: object },
+) {
+  const { batchId, tableName, worksheetName, recordId, action, beforeValues, afterValues } = change
+  db.run(
+    `
+    INSERT INTO record_change_logs
+      (batch_id, table_name, worksheet_name, record_id, action, before_values, after_values)
+    VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    [
+      batchId,
+      tableName,
+      worksheetName,
+      Number(recordId) || null,
+      action,
+      beforeValues && JSON.stringify(beforeValues),
+      afterValues && JSON.stringify(afterValues),
+    ],
+  )
 }
 
 /** Names this installation: only the one that deleted rows may restore them. */
@@ -72,13 +92,7 @@ function stampRestoreOrigin(db: Connection, batchId: number) {
     [batchId],
   )
   if (!batch) throw new Error('删除操作缺少留痕批次，已停止')
-  const meta = {
-    ...JSON.parse(batch.meta ?? '{}'),
-    restoreOrigin: getRecycleOriginId(db, { create: true }),
-  }
+  const restoreOrigin = getRecycleOriginId(db, { create: true })
+  const meta = { ...JSON.parse(batch.meta ?? '{}'), restoreOrigin }
   db.run('UPDATE operation_batches SET meta_json = ? WHERE id = ?', [JSON.stringify(meta), batchId])
-}
-
-function recordIdOf(row: { id?: unknown }) {
-  return Number(row.id) || null
 }
