@@ -7,7 +7,7 @@ import type {
 import type { AuthSession, LoginRequest } from '../session.ts'
 import type { MonthlyPayrollSettings, UnitSettings, UnitSettingsLockState } from '../settings.ts'
 import type { AppSummary } from '../worksheets.ts'
-import { type LaterRequest, request } from './request.ts'
+import { request } from './request.ts'
 
 export const appRequests = {
   getAppVersion: request<() => string>('app:get-version', {
@@ -124,13 +124,13 @@ export const appRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
-  appendPushLog: request<LaterRequest>('push-log:append', {
+  appendPushLog: request<(text: string) => void>('push-log:append', {
     module: 'automation',
     permission: 'automation.execute',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  openPushLogFolder: request<LaterRequest>('push-log:open-folder', {
+  openPushLogFolder: request<() => string>('push-log:open-folder', {
     module: 'automation',
     permission: 'automation.execute',
     audit: true,

@@ -1,4 +1,5 @@
 import { mkdir } from 'node:fs/promises'
+import { parsePeriodParts } from '../../../shared/periods.ts'
 import { requests } from '../../../shared/requests/index.ts'
 import { readAppSummary } from '../../worksheets/summary/index.ts'
 import { registerWorkflowIpc } from '../../worksheets/workflows/index.ts'
@@ -28,7 +29,9 @@ export function registerAppIpc() {
 }
 
 async function openSalaryPeriodFolder(year: number, month: number): Promise<string> {
-  const folder = resolveSalaryOutputPeriodFolder(Number(year), Number(month))
+  const period = parsePeriodParts(year, month)
+  if (!period) throw new Error('没有指明月份，无法打开工资文件夹')
+  const folder = resolveSalaryOutputPeriodFolder(period.year, period.month)
   await mkdir(folder, { recursive: true })
   return shell().openPath(folder)
 }
