@@ -1,3 +1,5 @@
+import { messageOf } from './text.ts'
+
 /** What a business procedure reports; a procedure may add members of its own. */
 export interface WorkflowResult {
   ok: boolean
@@ -61,6 +63,10 @@ export function workflowSuccessResult(
 }
 
 export function workflowFailureResult(name: string, error: unknown): WorkflowResult {
-  const message = error instanceof Error ? error.message : String(error)
-  return { ok: false, affectedRows: 0, messages: [], warnings: [`${name} 执行失败：${message}`] }
+  return {
+    ok: false,
+    affectedRows: 0,
+    messages: [],
+    warnings: [`${name} 执行失败：${messageOf(error)}`],
+  }
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '../../shared/text.ts'
 import { type WorkflowResult, workflowSuccessResult } from '../../shared/workflows.ts'
 import { now } from '../app/clock.ts'
 import type { Connection, SqlValue } from '../app/database/connection.ts'
@@ -33,8 +34,7 @@ export async function applyTownshipAllowanceYearlyIncrement(
       return { applied: true, year, affectedRows, messages, warnings }
     })
   } catch (cause) {
-    const message = cause instanceof Error ? cause.message : String(cause)
-    throw new Error(`${WORKFLOW_NAME} 执行失败：${message}`, { cause })
+    throw new Error(`${WORKFLOW_NAME} 执行失败：${messageOf(cause)}`, { cause })
   }
 }
 

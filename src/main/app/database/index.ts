@@ -10,5 +10,6 @@ export {
   getDatabaseSync,
   transact,
 } from './open.ts'
+export { insertRow } from './rows.ts'
 export { all, exec, get, run, runWithLastId } from './statements.ts'
 export { runInTransaction } from './transaction.ts'

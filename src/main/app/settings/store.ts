@@ -1,3 +1,4 @@
+import { parseJsonRecord } from '../../../shared/json.ts'
 import type { Connection } from '../database/connection.ts'
 
 export const SYNCED_SETTING_KEYS: ReadonlySet<string> = new Set([
@@ -50,14 +51,7 @@ export function setSetting(db: Connection, key: string, value: string) {
 
 /** Nothing when the setting is absent or unreadable. */
 export function readJsonSetting(db: Connection, key: string): Record<string, unknown> | undefined {
-  const text = readValue(db, key)
-  if (!text) return undefined
-  try {
-    const value = JSON.parse(text)
-    return value && typeof value === 'object' && !Array.isArray(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  return parseJsonRecord(readValue(db, key))
 }
 
 export function writeJsonSetting(db: Connection, key: string, value: object) {

@@ -30,8 +30,11 @@ export function buildWorksheetTablesDdl(): string {
 }
 
 /** Columns only ever come: one that left the definitions keeps its data. */
-export function addMissingWorksheetColumns(db: Connection) {
-  for (const worksheet of loadWorksheetDefinitions())
+export function addMissingWorksheetColumns(
+  db: Connection,
+  worksheets = loadWorksheetDefinitions(),
+) {
+  for (const worksheet of worksheets)
     addMissingColumns(
       db,
       worksheet.name,

@@ -1,0 +1,1 @@
+export { registerWorksheetFieldsIpc } from './ipc.ts'

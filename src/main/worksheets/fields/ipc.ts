@@ -1,0 +1,11 @@
+import { requests } from '../../../shared/requests/index.ts'
+import { handle } from '../../app/requests/index.ts'
+import { readAppSummary } from '../summary/index.ts'
+import { applyWorksheetFieldEdits } from './save.ts'
+
+export function registerWorksheetFieldsIpc() {
+  handle(requests.saveWorksheetFields, async (worksheetId, fields) => {
+    await applyWorksheetFieldEdits(worksheetId, fields)
+    return readAppSummary()
+  })
+}

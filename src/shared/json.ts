@@ -1,0 +1,12 @@
+/** Nothing when the text is absent, unreadable or holds no record. */
+export function parseJsonRecord(
+  text: string | null | undefined,
+): Record<string, unknown> | undefined {
+  if (!text) return undefined
+  try {
+    const value = JSON.parse(text)
+    return value && typeof value === 'object' && !Array.isArray(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
