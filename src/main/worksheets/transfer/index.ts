@@ -1,0 +1,1 @@
+export { registerRetirementIpc } from './ipc.ts'

@@ -1,0 +1,126 @@
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import type {
+  RetirementTransferPreview,
+  RetirementTransferResult,
+} from '../../../shared/retirement.ts'
+import { now } from '../../app/clock.ts'
+import {
+  type Connection,
+  getDatabase,
+  insertRow,
+  type Row,
+  transact,
+} from '../../app/database/index.ts'
+import { getWorksheetByName, loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
+import {
+  isPersonnelWorksheet,
+  readWorksheetIdentityRows,
+  refreshPersonnelStatusesIn,
+} from '../identity/index.ts'
+import { insertOperationBatch, logTableSnapshot } from '../operations/index.ts'
+import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
+import { buildRetirementTransferPlan } from './plan.ts'
+import { buildRetiredRowsFromActive } from './retired-rows.ts'
+
+/** What a transfer keeps with its operation batch, for the revert on either of two paired PCs. */
+export interface RetirementBatchMeta {
+  selectedRecordId: number
+  idCard: string
+  name: string
+  activeRecordIds: number[]
+  batches: string[]
+  insertedRetiredIds: number[]
+  insertedRetiredSyncUids: string[]
+}
+
+export async function previewRetirementTransfer(
+  recordId: number,
+): Promise<RetirementTransferPreview> {
+  return buildRetirementTransferPlan(await getDatabase(), recordId).preview
+}
+
+/** Moves all rows of the person from 在职工资 to 退休工资. */
+export function transferActiveEmployeeToRetired(
+  recordId: number,
+): Promise<RetirementTransferResult> {
+  return transact((db) => {
+    const { preview, activeRows } = buildRetirementTransferPlan(db, recordId)
+    if (!preview.canApply) throw new Error(preview.message ?? '该人员暂不能转入退休工资')
+
+    const retiredRows = buildRetiredRowsFromActive(db, activeRows)
+    const activeIds = activeRows.map(({ id }) => id)
+    const batchId = removeActiveRows(db, activeIds)
+    const inserted = retiredRows.map((row) => insertRetiredRow(db, row))
+    const meta: RetirementBatchMeta = {
+      selectedRecordId: recordId,
+      idCard: preview.idCard,
+      name: preview.name,
+      activeRecordIds: activeIds,
+      batches: preview.batches,
+      insertedRetiredIds: inserted.map(({ id }) => id),
+      insertedRetiredSyncUids: inserted.map(({ syncUid }) => syncUid),
+    }
+    // Takes the place of the mark by which the recycle bin would restore only half of the transfer.
+    db.run('UPDATE operation_batches SET meta_json = ? WHERE id = ?', [
+      JSON.stringify(meta),
+      batchId,
+    ])
+    refreshPersonnelStatusesIn(db)
+    return {
+      ...preview,
+      insertedRows: inserted.length,
+      deletedRows: activeIds.length,
+      affectedRows: activeIds.length,
+      statusUpdatedRows: countPersonnelRows(db, preview.idCard),
+    }
+  })
+}
+
+function removeActiveRows(db: Connection, ids: readonly number[]): number {
+  const worksheet = getWorksheetByName('在职工资')
+  const batchId = insertOperationBatch(db, {
+    kind: 'worksheet.retire-active-employee',
+    targetType: 'worksheet',
+    targetName: '在职工资->退休工资',
+    reason: '在职工资人员转入退休工资',
+  })
+  const isMoved = 'id IN (SELECT value FROM json_each(?))'
+  const params = [JSON.stringify(ids)]
+  logTableSnapshot(db, {
+    batchId,
+    tableName: worksheet.name,
+    worksheetName: worksheet.name,
+    action: 'delete',
+    whereSql: isMoved,
+    params,
+  })
+  outdateRunsForTouchedSalaryRows(db, worksheet, isMoved, params)
+  db.run(
+    `
+    DELETE FROM import_batch_rows
+    WHERE worksheet_name = ? AND record_id IN (SELECT value FROM json_each(?))`,
+    [worksheet.name, ...params],
+  )
+  db.run(`DELETE FROM ${tableNameOf(worksheet)} WHERE ${isMoved}`, params)
+  return batchId
+}
+
+function insertRetiredRow(db: Connection, row: Row): { id: number; syncUid: string } {
+  const time = now().toISOString()
+  const id = insertRow(db, '退休工资', { ...row, md_created_at: time, md_updated_at: time })
+  const inserted = db.get<{ syncUid: string | null }>(
+    'SELECT sync_uid AS syncUid FROM 退休工资 WHERE id = ?',
+    [id],
+  )
+  if (!inserted?.syncUid) throw new Error('转退休新建行缺少同步身份，已回滚，请重试')
+  return { id, syncUid: inserted.syncUid }
+}
+
+/** The rows that now show the person as retired. */
+function countPersonnelRows(db: Connection, idCard: string): number {
+  const key = normalizeIdCardKey(idCard)
+  return loadWorksheetDefinitions()
+    .filter(isPersonnelWorksheet)
+    .flatMap((worksheet) => readWorksheetIdentityRows(db, worksheet))
+    .filter((row) => row.idCard === key).length
+}
