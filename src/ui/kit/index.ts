@@ -1,6 +1,7 @@
 export { default as EmptyState } from './EmptyState.vue'
 export { errorMessage } from './error-message.ts'
 export { latestOnly } from './latest.ts'
+export { localTime } from './local-time.ts'
 export {
   type Confirmation,
   confirmDeed,

@@ -15,8 +15,18 @@ const SHOWN_MS: Record<MessageKind, number> = {
   error: 7000,
 }
 
+/** Below the bar with the modules. */
+const TOAST_TOP = 56
+
 export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS[kind]): void {
-  ElMessage({ type: kind, message, duration: shownMs, showClose: true, grouping: true })
+  ElMessage({
+    type: kind,
+    message,
+    duration: shownMs,
+    offset: TOAST_TOP,
+    showClose: true,
+    grouping: true,
+  })
 }
 
 /** The core's own sentence about a failed request, or `fallback` when it gave none. */

@@ -1,0 +1,74 @@
+import { computed, reactive, ref } from 'vue'
+import type { WorksheetSummary } from '../../shared/worksheets.ts'
+import { showWorksheet } from '../worksheets/index.ts'
+import { APP_MODULES, type ModuleKey, visibleModules, worksheetsOfModule } from './modules.ts'
+import { session } from './session.ts'
+import { summary, worksheetNamed } from './summary.ts'
+import { loadTemporaryStaffSwitch } from './temporary-staff.ts'
+
+/** Which module, and what inside it, the window shows. */
+
+export type PayrollItem =
+  'monthly' | 'performance' | 'annualAdjustment' | 'township' | 'historySalary'
+
+const chosenModule = ref<ModuleKey>('integration')
+const openedModules = reactive(new Set<ModuleKey>())
+
+export const modules = computed(() => visibleModules(session.value))
+/** Never one that the session may not open. */
+export const currentModule = computed(
+  () =>
+    modules.value.find(({ key }) => key === chosenModule.value) ??
+    modules.value[0] ??
+    APP_MODULES[0],
+)
+export const moduleWorksheets = computed(() =>
+  worksheetsOfModule(currentModule.value, summary.value),
+)
+export const payrollItem = ref<PayrollItem>('monthly')
+/** The school-hired payroll stands in place of a worksheet. */
+export const showsTemporaryPayroll = ref(false)
+
+export function isCurrent(key: ModuleKey): boolean {
+  return currentModule.value.key === key
+}
+
+/** Pages are created when first shown, for those who may see them, and then kept. */
+export function isOpened(key: ModuleKey): boolean {
+  return (
+    modules.value.some((module) => module.key === key) && (openedModules.has(key) || isCurrent(key))
+  )
+}
+
+export function switchModule(key: ModuleKey): void {
+  if (!isCurrent(key)) enterModule(key)
+}
+
+export function enterModule(key: ModuleKey): void {
+  chosenModule.value = key
+  openedModules.add(key)
+  showsTemporaryPayroll.value = false
+  if (key === 'integrated') loadTemporaryStaffSwitch()
+  if (key === 'payroll') showTownshipWorksheet()
+  showFirstWorksheet()
+}
+
+export function showFirstWorksheet(): void {
+  const [first] = moduleWorksheets.value
+  if (first) showWorksheet(first)
+}
+
+export function selectModuleWorksheet(worksheet: WorksheetSummary): void {
+  showsTemporaryPayroll.value = false
+  showWorksheet(worksheet)
+}
+
+export function selectPayrollItem(item: PayrollItem): void {
+  payrollItem.value = item
+  showTownshipWorksheet()
+}
+
+function showTownshipWorksheet(): void {
+  const township = worksheetNamed('乡镇补贴')
+  if (payrollItem.value === 'township' && township) showWorksheet(township)
+}

@@ -1,0 +1,87 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { ImportWatcherStatus } from '../../shared/import-watcher.ts'
+import type { WorkflowRunResult } from '../../shared/workflows.ts'
+import { salaryApi } from '../bridge.ts'
+import { callInBackground, showError, showToast } from '../kit/index.ts'
+import { loadWorksheetRecords } from '../worksheets/index.ts'
+import { type ImportNotice, importToast, noticeKey, workflowNotice } from './notices.ts'
+import { hasPermission } from './session.ts'
+
+const POLL_MS = 5000
+const KEPT_WORKFLOW_NOTICES = 20
+
+export const importWatcher = shallowRef<ImportWatcherStatus>()
+export const importWatcherLoading = ref(false)
+const workflowNotices = shallowRef<ImportNotice[]>([])
+
+export const notices = computed(() => [
+  ...workflowNotices.value,
+  ...(importWatcher.value?.logs ?? []),
+])
+
+/** Keys of the logs that were announced or lay there before; undefined until the first read. */
+let seen: Set<string> | undefined
+let poll: ReturnType<typeof setInterval> | undefined
+
+export async function readImportWatcherStatus(): Promise<void> {
+  importWatcherLoading.value = true
+  try {
+    const status = await callInBackground(salaryApi.getImportWatcherStatus)
+    await announceNewImportLogs(status.logs)
+    importWatcher.value = status
+  } finally {
+    importWatcherLoading.value = false
+  }
+}
+
+export function startWatcherPoll(): void {
+  if (!hasPermission('payroll.edit')) return
+  poll ??= setInterval(() => {
+    // The next tick tries again, so a failure needs no message.
+    if (!document.hidden && !importWatcherLoading.value) readImportWatcherStatus().catch(() => {})
+  }, POLL_MS)
+}
+
+export function stopWatcherPoll(): void {
+  clearInterval(poll)
+  poll = undefined
+}
+
+export function forgetNotices(): void {
+  workflowNotices.value = []
+  importWatcher.value = undefined
+}
+
+export async function clearImportNotices(): Promise<void> {
+  try {
+    const status = await salaryApi.clearImportWatcherLogs()
+    workflowNotices.value = []
+    seen = new Set(status.logs.map(noticeKey))
+    importWatcher.value = status
+    showToast('success', '导入通知已清空')
+  } catch (error) {
+    showError(error, '清空导入通知失败')
+  }
+}
+
+export function recordWorkflowNotice(result: WorkflowRunResult): void {
+  const notice = workflowNotice(result, new Date().toISOString())
+  if (!notice) return
+  workflowNotices.value = [notice, ...workflowNotices.value].slice(0, KEPT_WORKFLOW_NOTICES)
+  showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000)
+}
+
+async function announceNewImportLogs(logs: readonly ImportNotice[]): Promise<void> {
+  if (!seen) {
+    seen = new Set(logs.map(noticeKey))
+    return
+  }
+  const known = seen
+  const news = logs.filter((log) => !known.has(noticeKey(log)))
+  for (const log of news.toReversed()) {
+    known.add(noticeKey(log))
+    const { kind, text, shownMs } = importToast(log)
+    showToast(kind, text, shownMs)
+  }
+  if (news.some(({ ok }) => ok)) await loadWorksheetRecords()
+}

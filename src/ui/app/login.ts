@@ -1,0 +1,65 @@
+import { salaryApi } from '../bridge.ts'
+import { showError, showToast } from '../kit/index.ts'
+import { emptyPushQueue, pushQueueRunning } from '../portal/push-queue.ts'
+import { closeWorksheet } from '../worksheets/index.ts'
+import { currentModule, enterModule } from './frame.ts'
+import {
+  forgetNotices,
+  readImportWatcherStatus,
+  startWatcherPoll,
+  stopWatcherPoll,
+} from './import-notices.ts'
+import { hasPermission, LOGGED_OUT, session } from './session.ts'
+import { loadAppSummary, summary } from './summary.ts'
+import { forgetTemporaryStaffSwitch } from './temporary-staff.ts'
+import { loadWorkflows, workflows } from './workflows.ts'
+
+const USERNAME_KEY = 'salary-system:login-username'
+
+export function lastUsername(): string {
+  return localStorage.getItem(USERNAME_KEY) ?? 'admin'
+}
+
+/** Takes up a login that the core remembers from last time. */
+export async function restoreSession(): Promise<void> {
+  session.value = await salaryApi.authGetSession().catch(() => LOGGED_OUT)
+  if (session.value.authenticated) await afterLogin()
+}
+
+export async function logIn(username: string, password: string, remember: boolean): Promise<void> {
+  session.value = await salaryApi.authLogin(username, password, remember)
+  if (remember) localStorage.setItem(USERNAME_KEY, username)
+  else localStorage.removeItem(USERNAME_KEY)
+  showToast('success', '登录成功')
+  await afterLogin()
+}
+
+async function afterLogin(): Promise<void> {
+  startWatcherPoll()
+  await loadAppSummary()
+  enterModule(currentModule.value.key)
+  await loadWorkflows()
+  if (hasPermission('payroll.edit')) await readImportWatcherStatus()
+}
+
+export async function logOut(): Promise<void> {
+  if (pushQueueRunning.value) {
+    showToast('warning', '正在向一体化系统推送，请等推送结束后再退出登录')
+    return
+  }
+  try {
+    session.value = await salaryApi.authLogout()
+  } catch (error) {
+    // Still logged in: the core would also restore this login at the next start.
+    showError(error, '没有退出登录，请重试')
+    return
+  }
+  stopWatcherPoll()
+  emptyPushQueue()
+  closeWorksheet()
+  forgetNotices()
+  forgetTemporaryStaffSwitch()
+  summary.value = undefined
+  workflows.value = []
+  showToast('success', '已退出登录')
+}

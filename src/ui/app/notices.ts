@@ -1,0 +1,98 @@
+import type { ImportWatcherLogEntry } from '../../shared/import-watcher.ts'
+import type { WorkflowRunResult } from '../../shared/workflows.ts'
+import type { MessageKind } from '../kit/index.ts'
+
+/** An import of the watched folder, or a workflow that needs attention, told in the same members. */
+export type ImportNotice = ImportWatcherLogEntry
+
+/** The `worksheetName` of a workflow's notice. */
+export const WORKFLOW_NOTICE = '工作流'
+
+const LISTED_NOTICES = 12
+
+export function noticeKey({ createdAt, fileName, ok, message }: ImportNotice): string {
+  return [createdAt, fileName, ok ? '1' : '0', message].join('|')
+}
+
+/** Failures first, each part in the order given. */
+export function listedNotices(notices: readonly ImportNotice[]): ImportNotice[] {
+  return [...notices.filter(({ ok }) => !ok), ...notices.filter(({ ok }) => ok)].slice(
+    0,
+    LISTED_NOTICES,
+  )
+}
+
+export function noticeTitle({ fileName, ok, worksheetName }: ImportNotice): string {
+  return `${worksheetName ?? (ok ? '已处理' : '导入失败')} · ${fileName}`
+}
+
+export function noticeText({ importedRows, message, ok }: ImportNotice): string {
+  return message || (ok ? `导入 ${importedRows} 行` : '导入失败')
+}
+
+/** For the button, which has little room. */
+export function noticeSummary({ fileName, importedRows, worksheetName }: ImportNotice): string {
+  return worksheetName && importedRows > 0
+    ? `${worksheetName}：导入 ${importedRows} 行`
+    : `已处理 ${fileName}`
+}
+
+export function noticeDetail({ fileName, message, worksheetName }: ImportNotice) {
+  if (worksheetName !== WORKFLOW_NOTICE)
+    return {
+      kind: 'error',
+      title: `导入失败：${fileName}`,
+      text: message || '无详细错误信息',
+    } as const
+  const pieces = (message || '无详细提醒内容').split('；').map((piece) => piece.trim())
+  return {
+    kind: 'warning',
+    title: `${fileName}详情`,
+    text: pieces.filter(Boolean).join('\n'),
+  } as const
+}
+
+export interface Toast {
+  kind: MessageKind
+  text: string
+  shownMs: number
+}
+
+export function importToast({ fileName, importedRows, message, ok }: ImportNotice): Toast {
+  if (!ok) return { kind: 'error', text: `导入失败：${fileName}：${message}`, shownMs: 7000 }
+  if (importedRows > 0)
+    return { kind: 'success', text: `导入成功：${fileName}，${importedRows} 行`, shownMs: 3500 }
+  const outcome = message || '已处理，但没有导入新的数据行'
+  return { kind: 'info', text: `${fileName}：${outcome}`, shownMs: 3500 }
+}
+
+/** A run of the monthly payroll may stop to ask the user something. */
+interface PayrollRunResult extends WorkflowRunResult {
+  monthlyPayrollWriteBack?: {
+    requiresConfirmation?: boolean
+    requiresIdentityConfirmation?: boolean
+  }
+}
+
+/** Nothing for a clean run, and for one whose page asks the user itself. */
+export function workflowNotice(
+  result: PayrollRunResult,
+  createdAt: string,
+): ImportNotice | undefined {
+  const { affectedRows, messages, monthlyPayrollWriteBack, ok, warnings, workflowName } = result
+  if (ok && !warnings.length) return undefined
+  if (
+    monthlyPayrollWriteBack?.requiresConfirmation ||
+    monthlyPayrollWriteBack?.requiresIdentityConfirmation
+  )
+    return undefined
+  const message = [...warnings, ...messages].filter(Boolean).join('；')
+  return {
+    fileName: workflowName,
+    worksheetName: WORKFLOW_NOTICE,
+    ok: false,
+    importedRows: affectedRows,
+    message: message || '工作流执行完成，但存在需要处理的提示',
+    createdAt,
+  }
+}

@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+import { errorMessage } from './error-message.ts'
+import { latestOnly } from './latest.ts'
+import { localTime } from './local-time.ts'
+import { callExclusively, callInBackground, countRequest } from './requests.ts'
+
+const failures: [failure: unknown, shown: string][] = [
+  [new Error('用户名或密码错误'), '用户名或密码错误'],
+  [
+    new Error("Error invoking remote method 'auth:login': Error: 用户名或密码错误"),
+    '用户名或密码错误',
+  ],
+  [new Error('error: 文件已打开'), '文件已打开'],
+  [new Error('Error: '), '保存失败'],
+  ['磁盘已满', '磁盘已满'],
+  [undefined, '保存失败'],
+]
+for (const [failure, shown] of failures)
+  test(`failure shown as ${shown}: ${failure}`, () =>
+    assert.equal(errorMessage(failure, '保存失败'), shown))
+
+test('only the latest read counts', () => {
+  const reads = latestOnly()
+  const isFirstLatest = reads.begin()
+  const isSecondLatest = reads.begin()
+  assert.deepEqual([isFirstLatest(), isSecondLatest()], [false, true])
+})
+
+test('stored times are UTC and shown in local time', () => {
+  const zone = process.env.TZ
+  process.env.TZ = 'Asia/Shanghai'
+  assert.equal(localTime('2025-03-01 08:00:00'), '2025-03-01 16:00:00')
+  assert.equal(localTime('2025-03-01T23:30:00.000Z'), '2025-03-02 07:30:00')
+  assert.equal(localTime('三月'), '三月')
+  if (zone) process.env.TZ = zone
+  else delete process.env.TZ
+})
+
+test('an exclusive call waits for running requests, background reads wait for it', async () => {
+  const events: string[] = []
+  const core = (name: string, ms: number) => () =>
+    countRequest(
+      (async () => {
+        events.push(`${name} begins`)
+        await pause(ms)
+        events.push(`${name} ends`)
+      })(),
+    )
+  // One request leads to the next, as when a page loads.
+  const loading = core('list', 30)().then(core('details', 30))
+  const closing = callExclusively(core('close', 30))
+  const polling = callInBackground(core('poll', 0))
+  await Promise.all([loading, closing, polling])
+  assert.deepEqual(events, [
+    'list begins',
+    'list ends',
+    'details begins',
+    'details ends',
+    'close begins',
+    'close ends',
+    'poll begins',
+    'poll ends',
+  ])
+})
+
+test('an exclusive call sends what was confirmed, whatever is edited during the wait', async () => {
+  const people = ['张三', '李四']
+  const loading = countRequest(pause(30))
+  const removed = callExclusively(
+    async (names: string[], note?: string) => [names, note],
+    people,
+    undefined,
+  )
+  people.pop()
+  await loading
+  assert.deepEqual(await removed, [['张三', '李四'], undefined])
+})
