@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -34,4 +34,45 @@ test('without its business folder the program says so and creates none elsewhere
     assert.match(error.message, /程序不会自动换到别处/)
     return true
   })
+})
+
+test('a damaged database is not opened: the user may restore or leave', async () => {
+  const core = await start()
+  await core.stop()
+  const database = join(core.instance.dataRoot, 'salary-system.sqlite')
+  rmSync(`${database}-wal`, { force: true })
+  writeFileSync(database, 'no database '.repeat(1000))
+  await assert.rejects(core.restart({ dialogs: ['退出'] }))
+  const [box] = core.shown
+  assert.ok(box.kind === 'message')
+  assert.equal(box.title, '需要恢复业务数据')
+  assert.match(box.message, /^工资数据库无法打开：/)
+})
+
+test('after an unfinished restore no business starts', async () => {
+  const core = await start()
+  const marker = {
+    restoredAt: '2025-03-01T08:00:00.000Z',
+    syncRebuildRequired: true,
+    maintenance: {
+      requiredAt: '2025-03-01T08:00:00.000Z',
+      safetyBackupPath: 'D:\\safety.qhxcbackup',
+      message: '恢复尚未完成',
+    },
+  }
+  const file = join(core.instance.userDataRoot, 'last-business-restore.json')
+  writeFileSync(file, JSON.stringify(marker))
+  await assert.rejects(core.restart({ dialogs: ['退出'] }))
+  const [box] = core.shown
+  assert.ok(box.kind === 'message')
+  assert.equal(
+    box.message,
+    '数据恢复未完成：恢复尚未完成\n\n原安全备份或原件位置：D:\\safety.qhxcbackup',
+  )
+})
+
+test('a table that no sync rule knows stops the program', async () => {
+  const core = await start()
+  await core.sql('CREATE TABLE forgotten (id INTEGER PRIMARY KEY)')
+  await assert.rejects(core.restart(), /^.*数据同步登记不完整\n发现数据库中有.*forgotten/s)
 })

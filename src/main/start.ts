@@ -2,7 +2,7 @@ import { messageOf } from '../shared/text.ts'
 import type { Shell } from '../shell/types.ts'
 import { applyTownshipAllowanceYearlyIncrement } from './adjustments/index.ts'
 import { configuredUsers, prepareAccessSettings } from './app/auth/index.ts'
-import { getDatabase } from './app/database/index.ts'
+import { getDatabase, transact } from './app/database/index.ts'
 import { isDevIsolationMode, resolveDevDataRoot, scanDevTree } from './app/development/index.ts'
 import { useShell } from './app/environment.ts'
 import {
@@ -16,7 +16,12 @@ import { answerRequest } from './app/requests/index.ts'
 import { attempt, explain, required, StartStopped } from './app/start/failures.ts'
 import { registerAppIpc } from './app/start/requests.ts'
 import { createMainWindow, mainWindow } from './app/window/index.ts'
-import { runDailyAutoBackup } from './backup/index.ts'
+import {
+  offerEmergencyRestore,
+  readRestoreMaintenanceRequirement,
+  runDailyAutoBackup,
+  runScheduledRestoreAtStartup,
+} from './backup/index.ts'
 import { ensureSyncTableRegistry } from './sync/index.ts'
 
 /** From the program's first moment to its open window. A start that can't go on says why and quits. */
@@ -39,6 +44,8 @@ export async function startProgram(shell: Shell): Promise<void> {
 
 /** Each step begins when the one before it has ended; `void` ones run on beside the others. */
 async function openProgram(shell: Shell) {
+  await refuseUnfinishedRestore()
+  if (await runScheduledRestoreAtStartup()) return
   mirrorConsole()
   writeLog('info', 'startup', `应用启动 ${appInstance().displayName} v${shell.programVersion}`)
   ensureBusinessFolders()
@@ -62,10 +69,25 @@ async function refuseWithoutBusinessRoot(message = '无法创建数据目录。'
   throw new StartStopped()
 }
 
+async function refuseUnfinishedRestore() {
+  const maintenance = readRestoreMaintenanceRequirement()
+  if (!maintenance) return
+  const { message, safetyBackupPath } = maintenance
+  await offerRestore(`数据恢复未完成：${message}\n\n原安全备份或原件位置：${safetyBackupPath}`)
+  throw new StartStopped()
+}
+
 function openDatabase() {
   return required(getDatabase, 'startup', '数据库初始化失败', (reason) =>
-    explain('需要恢复业务数据', `工资数据库无法打开：${reason}`),
+    offerRestore(`工资数据库无法打开：${reason}`),
   )
+}
+
+/** A developer's run restores nothing, but says what is wrong all the same. */
+function offerRestore(message: string): Promise<void> {
+  return isDevIsolationMode()
+    ? explain('需要恢复业务数据', message)
+    : offerEmergencyRestore(message)
 }
 
 async function raiseTownshipAllowances() {
@@ -98,7 +120,7 @@ function verifySyncTables() {
 }
 
 async function checkSyncTables() {
-  const { counts } = ensureSyncTableRegistry(await getDatabase(), { strict: true })
+  const { counts } = await transact((db) => ensureSyncTableRegistry(db, { strict: true }))
   const { sync, local, derived } = counts
   const text = `同步表登记校验完成：同步 ${sync}、本地 ${local}、派生 ${derived}`
   writeLog('info', 'sync-registry', text)

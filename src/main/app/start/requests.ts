@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { parsePeriodParts } from '../../../shared/periods.ts'
 import { requests } from '../../../shared/requests/index.ts'
+import { registerBackupIpc, registerBackupIpc } from '../../backup/index.ts'
 import { readAppSummary } from '../../worksheets/summary/index.ts'
 import { registerWorkflowIpc } from '../../worksheets/workflows/index.ts'
 import { getAuthSession, loginUser, logoutUser } from '../auth/index.ts'
@@ -26,6 +27,8 @@ export function registerAppIpc() {
   registerSettingsIpc()
   registerSitesIpc()
   registerWorkflowIpc()
+  registerBackupIpc()
+  registerBackupIpc()
 }
 
 async function openSalaryPeriodFolder(year: number, month: number): Promise<string> {
