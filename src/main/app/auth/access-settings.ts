@@ -64,19 +64,17 @@ async function hashUnlessKnown(secret: string | undefined, hash: string | undefi
 /** Stored only after it was shown: a start that ends in between simply makes another one. */
 async function introduceRandomPassword(): Promise<string> {
   const password = String(randomInt(1_000_000)).padStart(6, '0')
+  const isWindows = process.platform === 'win32'
+  const command = `${isWindows ? '$env:' : ''}PAYROLL_LOGIN_PASSWORD='新密码'${isWindows ? ';' : ''} npm start`
   const message = `本机的登录密码是 ${password}`
-  const detail =
-    '用户 admin、payroll、reimbursement、viewer 都用它登录。请现在记下，以后不再显示。\n\n' +
-    '要换成别的密码或忘记了密码：退出程序，把环境变量 PAYROLL_LOGIN_PASSWORD 设为新密码，再启动一次。'
+  const detail = `用户 admin、payroll、reimbursement、viewer 都用它登录。请现在记下，以后不再显示。
+
+要换成别的密码，或者忘记了密码：退出程序，在终端里用下面的命令启动一次。
+${command}`
   // Not through the console, whose lines also go to the daily log.
   process.stdout.write(`\n${message}\n${detail}\n\n`)
-  await shell().showMessageBox({
-    type: 'info',
-    title: '请记下登录密码',
-    message,
-    detail,
-    buttons: ['已记下'],
-  })
+  const title = '请记下登录密码'
+  await shell().showMessageBox({ type: 'info', title, message, detail, buttons: ['已记下'] })
   return hashSecret(password)
 }
 

@@ -1,7 +1,6 @@
 export { diagnosticsCodeHash, prepareAccessSettings } from './access-settings.ts'
 export {
   getAuthSession,
-  hasPermission,
   loginUser,
   logoutUser,
   requirePermission,

@@ -41,7 +41,7 @@ export async function requirePermission(permission: Permission) {
   if (!(await hasPermission(permission))) throw new Error(`当前用户缺少权限：${permission}`)
 }
 
-export async function hasPermission(permission: Permission): Promise<boolean> {
+async function hasPermission(permission: Permission): Promise<boolean> {
   const { roles } = await getAuthSession()
   return permissionsForRoles(developerRoles() ?? roles).includes(permission)
 }

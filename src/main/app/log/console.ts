@@ -1,11 +1,12 @@
 import { type LogLevel, writeLog } from './log.ts'
 
-const LEVELS = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const
-
 /** From now on console output and failures that nobody caught reach the daily log as well. */
 export function mirrorConsole() {
   const printError = console.error.bind(console)
-  for (const [method, level] of Object.entries(LEVELS)) mirror(method as keyof typeof LEVELS, level)
+  mirror('log', 'info')
+  mirror('info', 'info')
+  mirror('warn', 'warn')
+  mirror('error', 'error')
 
   process.on('uncaughtException', (error) => {
     writeLog('fatal', 'uncaughtException', error)
@@ -17,7 +18,7 @@ export function mirrorConsole() {
   })
 }
 
-function mirror(method: keyof typeof LEVELS, level: LogLevel) {
+function mirror(method: 'log' | 'info' | 'warn' | 'error', level: LogLevel) {
   const print = console[method].bind(console)
   console[method] = (...parts: unknown[]) => {
     writeLog(level, 'console', ...parts)

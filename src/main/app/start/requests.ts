@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { parsePeriodParts } from '../../../shared/periods.ts'
 import { requests } from '../../../shared/requests/index.ts'
-import { registerBackupIpc, registerBackupIpc } from '../../backup/index.ts'
+import { registerBackupIpc } from '../../backup/index.ts'
 import { readAppSummary } from '../../worksheets/summary/index.ts'
 import { registerWorkflowIpc } from '../../worksheets/workflows/index.ts'
 import { getAuthSession, loginUser, logoutUser } from '../auth/index.ts'
@@ -27,7 +27,6 @@ export function registerAppIpc() {
   registerSettingsIpc()
   registerSitesIpc()
   registerWorkflowIpc()
-  registerBackupIpc()
   registerBackupIpc()
 }
 
