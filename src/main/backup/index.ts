@@ -1,7 +1,9 @@
+export { offerEmergencyRestore } from './emergency-restore.ts'
+export { registerBackupIpc } from './ipc.ts'
+export { runScheduledRestoreAtStartup } from './restore.ts'
 export {
   clearSyncRebuildRequired,
   isSyncRebuildRequiredByRestore,
-  markBusinessDataRestored,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
 } from './restore-marker.ts'

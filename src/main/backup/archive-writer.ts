@@ -1,0 +1,207 @@
+import { createHash, type Hash, randomUUID } from 'node:crypto'
+import { createWriteStream, existsSync } from 'node:fs'
+import { type FileHandle, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import path from 'node:path'
+import { Readable } from 'node:stream'
+import { finished, pipeline } from 'node:stream/promises'
+import { ZipFile } from 'yazl'
+import type { FullBackupResult } from '../../shared/backups.ts'
+import { messageOf } from '../../shared/text.ts'
+import { now } from '../app/clock.ts'
+import { guardDevIsolatedPath } from '../app/development/index.ts'
+import { shell } from '../app/environment.ts'
+import { appInstance } from '../app/instance/index.ts'
+import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
+import { DRAFT_ENDING, describeBackup } from './folder.ts'
+import {
+  assertBackupPath,
+  type BackupRoot,
+  backupRootFolder,
+  DATA_ROOT_PROTECTED_NAMES,
+  DATABASE_FILE,
+  DATABASE_SIDE_FILES,
+  FULL_BACKUP_EXTENSION,
+  FULL_BACKUP_FORMAT,
+  type FullBackupFileEntry,
+  type FullBackupManifest,
+  isFullBackupName,
+  MANIFEST_NAME,
+} from './manifest.ts'
+import { withDatabaseSnapshot } from './snapshots.ts'
+
+const CHUNK_BYTES = 1024 * 1024
+
+interface FileToBackUp {
+  root: BackupRoot
+  relativePath: string
+  source: string
+}
+
+/**
+ * Writes everything that makes up this installation's business. The archive takes its name, and the
+ * place of an older one, only after it has been read back and found complete.
+ */
+export async function writeFullBackupArchive(filePath: string): Promise<FullBackupResult> {
+  const target = guardDevIsolatedPath(filePath)
+  const folder = path.dirname(target)
+  const draft = path.join(folder, randomUUID() + FULL_BACKUP_EXTENSION + DRAFT_ENDING)
+  await mkdir(folder, { recursive: true })
+  try {
+    await withDatabaseSnapshot((snapshot) => writeArchive(draft, snapshot))
+    const manifest = await readFullBackupManifest(draft)
+    await verifyFullBackupArchive(draft, manifest)
+    await rename(draft, target)
+    return {
+      ...(await describeBackup(target)),
+      includedFiles: manifest.files.length,
+      databaseIncluded: manifest.contains.database,
+      importFolderIncluded: manifest.contains.importFiles > 0,
+      exchangeFolderIncluded: manifest.contains.exchangeFiles > 0,
+    }
+  } finally {
+    await rm(draft, { force: true })
+  }
+}
+
+async function writeArchive(draft: string, snapshot: string) {
+  const zip = new ZipFile()
+  const output = zip.outputStream as Readable
+  const written = pipeline(output, createWriteStream(draft, { flags: 'wx', flush: true })).catch(
+    (cause) => {
+      throw new Error(
+        `无法写入“${path.dirname(draft)}”，全量备份没有完成，原有文件未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
+        { cause },
+      )
+    },
+  )
+  // Everything below waits for it, but it may fail while nobody does.
+  written.catch(() => {})
+  try {
+    const files: FullBackupFileEntry[] = []
+    for await (const file of filesToBackUp(snapshot)) files.push(await addFile(zip, file, written))
+    const manifest = `${JSON.stringify(describeArchive(files), null, 2)}\n`
+    zip.addBuffer(Buffer.from(manifest), MANIFEST_NAME, { compress: false })
+    zip.end()
+    await written
+  } catch (error) {
+    output.destroy()
+    await written.catch(() => {})
+    throw error
+  }
+}
+
+async function* filesToBackUp(snapshot: string): AsyncGenerator<FileToBackUp> {
+  yield { root: 'data', relativePath: DATABASE_FILE, source: snapshot }
+  yield* filesBelow('data')
+  yield* filesBelow('import')
+  yield* filesBelow('salary-output')
+  yield* filesBelow('data-output')
+}
+
+async function* filesBelow(
+  root: BackupRoot,
+  parents: readonly string[] = [],
+): AsyncGenerator<FileToBackUp> {
+  const folder = path.join(backupRootFolder(root), ...parents)
+  if (!parents.length && !existsSync(folder)) return
+  for (const entry of await readdir(folder, { withFileTypes: true })) {
+    const names = [...parents, entry.name]
+    if (isLeftOut(root, names)) continue
+    if (entry.isDirectory()) yield* filesBelow(root, names)
+    else if (entry.isFile() && !isBackupItself(entry.name)) {
+      const relativePath = names.join('/')
+      assertBackupPath(relativePath)
+      yield { root, relativePath, source: path.join(folder, entry.name) }
+    }
+  }
+}
+
+/** The live database too: the snapshot stands for it. */
+function isLeftOut(root: BackupRoot, names: readonly string[]): boolean {
+  const name = names[names.length - 1].toLowerCase()
+  const isTopLevel = names.length === 1
+  return (
+    root === 'data' &&
+    (DATABASE_SIDE_FILES.has(name) ||
+      (isTopLevel && (name === DATABASE_FILE || DATA_ROOT_PROTECTED_NAMES.has(name))))
+  )
+}
+
+function isBackupItself(fileName: string): boolean {
+  return isFullBackupName(fileName) || fileName.endsWith(FULL_BACKUP_EXTENSION + DRAFT_ENDING)
+}
+
+async function addFile(
+  zip: ZipFile,
+  { root, relativePath, source }: FileToBackUp,
+  written: Promise<void>,
+): Promise<FullBackupFileEntry> {
+  const zipPath = `${root}/${relativePath}`
+  const digest = createHash('sha256')
+  await using file = await open(source).catch((cause) => {
+    throw unreadable(source, cause)
+  })
+  const { size, mtime } = await file.stat()
+  const content = Readable.from(contentOf(file, source, size, digest), { objectMode: false })
+  zip.addReadStream(content, zipPath, { compress: false, mtime })
+  await Promise.race([finished(content), written])
+  return { root, relativePath, zipPath, sizeBytes: size, sha256: digest.digest('hex') }
+}
+
+/** Exactly the first `size` bytes: a log may grow while it is read. */
+async function* contentOf(
+  file: FileHandle,
+  source: string,
+  size: number,
+  digest: Hash,
+): AsyncGenerator<Buffer> {
+  if (!size) return
+  const options = { end: size - 1, highWaterMark: CHUNK_BYTES, autoClose: false }
+  try {
+    for await (const chunk of file.createReadStream(options)) {
+      digest.update(chunk)
+      yield chunk
+    }
+  } catch (cause) {
+    throw unreadable(source, cause)
+  }
+}
+
+function unreadable(source: string, cause: unknown): Error {
+  return new Error(`无法读取“${source}”，全量备份没有完成。请关闭正在使用该文件的程序后重试`, {
+    cause,
+  })
+}
+
+function describeArchive(files: FullBackupFileEntry[]): FullBackupManifest {
+  const { id, displayName, dataRoot, businessImportRoot, importFolder } = appInstance()
+  const { salaryOutputRoot, dataOutputRoot } = appInstance()
+  const count = (root: BackupRoot) => files.filter((file) => file.root === root).length
+  return {
+    format: FULL_BACKUP_FORMAT,
+    version: 1,
+    appName: shell().programName,
+    appVersion: shell().programVersion,
+    createdAt: now().toISOString(),
+    sourceInstance: {
+      id,
+      displayName,
+      dataRoot,
+      businessImportRoot,
+      importFolder,
+      exchangeRoot: backupRootFolder('exchange'),
+      salaryOutputRoot,
+      dataOutputRoot,
+    },
+    contains: {
+      database: true,
+      dataFiles: count('data'),
+      importFiles: count('import'),
+      exchangeFiles: 0,
+      salaryOutputFiles: count('salary-output'),
+      dataOutputFiles: count('data-output'),
+    },
+    excluded: ['备份库', '网页登录缓存', '临时文件', '调试日志'],
+    files,
+  }
+}

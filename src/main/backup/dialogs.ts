@@ -1,0 +1,30 @@
+import { shell } from '../app/environment.ts'
+
+/** Followed by the path of the backup to restore at this start. */
+export const RESTORE_SWITCH = '--xinchou-restore-file='
+
+/** For every start after this one: a restore is asked for once. */
+export function relaunchArguments(): string[] {
+  return shell().startArguments.filter((argument) => !argument.startsWith(RESTORE_SWITCH))
+}
+
+/** Only the button that names the deed confirms it. */
+export async function confirmWarning(warning: {
+  title: string
+  message: string
+  detail: string
+  deed: string
+}): Promise<boolean> {
+  const { title, message, detail, deed } = warning
+  const buttons = [deed, '取消']
+  const pressed = await shell().showMessageBox({
+    type: 'warning',
+    title,
+    message,
+    detail,
+    buttons,
+    defaultButton: 1,
+    cancelButton: 1,
+  })
+  return pressed === 0
+}

@@ -1,0 +1,185 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import type { FullBackupResult } from '../../shared/backups.ts'
+import { messageOf } from '../../shared/text.ts'
+import { refuseInDevIsolation } from '../app/development/index.ts'
+import { shell } from '../app/environment.ts'
+import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
+import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
+import { confirmWarning, RESTORE_SWITCH, relaunchArguments } from './dialogs.ts'
+import { backupStamp, describeBackup, getBackupFolder } from './folder.ts'
+import { createFullBackupAtPath } from './full-backup.ts'
+import { FULL_BACKUP_EXTENSION, type FullBackupManifest, isFullBackupName } from './manifest.ts'
+import {
+  clearRestoreMaintenanceRequired,
+  markBusinessDataRestored,
+  markRestoreMaintenanceRequired,
+  readRestoreMaintenanceRequirement,
+} from './restore-marker.ts'
+import { withVerifiedCopy } from './working-copy.ts'
+
+/*
+ * A restore takes two phases. While the program is at work, the user only chooses a backup and the
+ * program starts again with a switch. The restore itself runs at that start, before anything else
+ * uses the data. Whenever it is cut short, either nothing has changed yet, or the safety marker says
+ * where the old data lies and the next start offers the emergency restore.
+ */
+
+/** Phase one. Answers nothing: the user cancelled, or the program is about to start again. */
+export async function scheduleFullBackupRestore(fileName?: string): Promise<null> {
+  refuseInDevIsolation('恢复备份')
+  const archive = fileName ? resolveNamedFullBackup(fileName) : await chooseBackup()
+  if (!archive) return null
+  assertRestorable(archive)
+  const isConfirmed = await confirmWarning({
+    title: '进入专用恢复阶段',
+    message: '程序将关闭业务窗口并重启，暂停所有后台任务后校验备份。',
+    detail: '请先保存正在编辑的内容。备份校验完成后，还会再次确认是否覆盖数据。',
+    deed: '保存后重启恢复',
+  })
+  if (isConfirmed) {
+    shell().relaunch([...relaunchArguments(), RESTORE_SWITCH + path.resolve(archive)])
+    shell().quit()
+  }
+  return null
+}
+
+/** Phase two, at the start of the program. True when there was a restore: the start must stop. */
+export async function runScheduledRestoreAtStartup(): Promise<boolean> {
+  const archives = shell()
+    .startArguments.filter((argument) => argument.startsWith(RESTORE_SWITCH))
+    .map((argument) => argument.slice(RESTORE_SWITCH.length))
+  if (!archives.length) return false
+  refuseInDevIsolation('启动恢复正式备份')
+  try {
+    if (archives.length > 1) throw new Error('恢复启动参数重复')
+    if (!archives[0]) throw new Error('缺少待恢复备份路径')
+    await restoreFullBackup(archives[0])
+  } catch (error) {
+    await shell().showErrorBox('恢复未完成', messageOf(error))
+  }
+  if (!readRestoreMaintenanceRequirement()) shell().relaunch(relaunchArguments())
+  shell().quit()
+  return true
+}
+
+export async function restoreFullBackup(original: string): Promise<FullBackupResult> {
+  refuseInDevIsolation('恢复备份')
+  assertRestorable(original)
+  const description = await describeBackup(original)
+  const options = {
+    folderPrefix: 'xinchou-full-restore-',
+    tooLargeMessage: '全量备份包超过安全大小上限',
+  }
+  return withVerifiedCopy(original, options, async ({ archive, manifest }) => {
+    await confirmOverwriting(description.fileName)
+    await assertBusinessFilesAreFree()
+    const safetyBackup = await createPreRestoreFullBackup()
+    markBusinessDataRestored()
+    markRestoreMaintenanceRequired(safetyBackup, '恢复尚未完成，请使用恢复前安全备份处理。')
+    const { contains } = manifest
+    return {
+      ...description,
+      includedFiles: await replaceOrRollBack(archive, manifest, safetyBackup),
+      databaseIncluded: contains.database,
+      importFolderIncluded: contains.importFiles > 0,
+      exchangeFolderIncluded: contains.exchangeFiles > 0,
+    }
+  })
+}
+
+/** Also for restores of other formats that have written a safety backup first. */
+export async function restoreSafetyBackupAfterFailedRestore(safetyBackup: string) {
+  refuseInDevIsolation('恢复备份')
+  const manifest = await readFullBackupManifest(safetyBackup)
+  await verifyFullBackupArchive(safetyBackup, manifest)
+  await replaceBusinessFoldersFromBackup(safetyBackup, manifest)
+}
+
+async function replaceOrRollBack(
+  archive: string,
+  manifest: FullBackupManifest,
+  safetyBackup: string,
+): Promise<number> {
+  try {
+    const restoredFiles = await replaceBusinessFoldersFromBackup(archive, manifest)
+    clearRestoreMaintenanceRequired()
+    return restoredFiles
+  } catch (failure) {
+    await rollBack(safetyBackup, failure)
+    throw new Error(`恢复失败，已使用恢复前安全备份自动还原当前数据：${messageOf(failure)}`, {
+      cause: failure,
+    })
+  }
+}
+
+async function rollBack(safetyBackup: string, failure: unknown) {
+  try {
+    await restoreSafetyBackupAfterFailedRestore(safetyBackup)
+    clearRestoreMaintenanceRequired()
+  } catch (cause) {
+    process.exitCode = 1
+    keepMaintenance(
+      safetyBackup,
+      `恢复失败：${messageOf(failure)}；自动回滚失败：${messageOf(cause)}`,
+    )
+    throw new Error(
+      `恢复失败且自动回滚失败，程序已进入维护状态。安全备份：${safetyBackup}。${messageOf(cause)}`,
+      { cause },
+    )
+  }
+}
+
+function keepMaintenance(safetyBackup: string, message: string) {
+  try {
+    markRestoreMaintenanceRequired(safetyBackup, message)
+  } catch (error) {
+    // The marker still says that a restore is unfinished and names the same safety backup.
+    console.error('恢复安全标记没有更新', error)
+  }
+}
+
+async function createPreRestoreFullBackup(): Promise<string> {
+  const target = path.join(
+    getBackupFolder(),
+    `恢复前全量备份-${backupStamp()}${FULL_BACKUP_EXTENSION}`,
+  )
+  try {
+    return (await createFullBackupAtPath(target)).filePath
+  } catch (cause) {
+    throw new Error(`恢复前自动全量备份当前数据失败，已停止恢复：${messageOf(cause)}`, { cause })
+  }
+}
+
+async function chooseBackup(): Promise<string | undefined> {
+  const [file] = await shell().showOpenDialog({
+    title: '选择全量数据备份',
+    defaultPath: getBackupFolder(),
+    filters: [{ name: '全量备份（含旧版）', extensions: ['qhxcbackup', 'zip'] }],
+  })
+  return file
+}
+
+function resolveNamedFullBackup(fileName: string): string {
+  if (/[/\\]/.test(fileName) || !isFullBackupName(fileName)) throw new Error('全量备份文件名无效')
+  return path.join(getBackupFolder(), fileName)
+}
+
+function assertRestorable(archive: string) {
+  if (!existsSync(archive)) throw new Error('全量备份文件不存在')
+  if (archive.toLowerCase().endsWith('.zip'))
+    throw new Error(
+      '当前版本还不能恢复旧版全部备份（.zip），数据未改动。请选择 .qhxcbackup 全量备份',
+    )
+}
+
+async function confirmOverwriting(fileName: string) {
+  const isConfirmed = await confirmWarning({
+    title: '恢复全量数据备份',
+    message: `将恢复 ${fileName} 中的全部业务数据，确认后程序需要重启。`,
+    detail:
+      '恢复会覆盖当前业务数据库、发票图片/附件、工资数据、数据输出、数据导入和旧交换包文件夹；当前电脑的备份库、登录缓存不会被覆盖。恢复前系统会自动保存一份当前全量备份。',
+    deed: '确认恢复并重启',
+  })
+  if (!isConfirmed) throw new Error('用户取消恢复')
+}
