@@ -64,8 +64,10 @@ async function hashUnlessKnown(secret: string | undefined, hash: string | undefi
 /** Stored only after it was shown: a start that ends in between simply makes another one. */
 async function introduceRandomPassword(): Promise<string> {
   const password = String(randomInt(1_000_000)).padStart(6, '0')
-  const isWindows = process.platform === 'win32'
-  const command = `${isWindows ? '$env:' : ''}PAYROLL_LOGIN_PASSWORD='新密码'${isWindows ? ';' : ''} npm start`
+  const command =
+    process.platform === 'win32'
+      ? "$env:PAYROLL_LOGIN_PASSWORD='新密码'; npm start"
+      : "PAYROLL_LOGIN_PASSWORD='新密码' npm start"
   const message = `本机的登录密码是 ${password}`
   const detail = `用户 admin、payroll、reimbursement、viewer 都用它登录。请现在记下，以后不再显示。
 
