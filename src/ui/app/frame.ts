@@ -50,10 +50,6 @@ export function enterModule(key: ModuleKey): void {
   showsTemporaryPayroll.value = false
   if (key === 'integrated') loadTemporaryStaffSwitch()
   if (key === 'payroll') showTownshipWorksheet()
-  showFirstWorksheet()
-}
-
-export function showFirstWorksheet(): void {
   const [first] = moduleWorksheets.value
   if (first) showWorksheet(first)
 }

@@ -5,7 +5,7 @@ import { salaryApi } from '../bridge.ts'
 import { callInBackground, showError, showToast } from '../kit/index.ts'
 import { loadWorksheetRecords } from '../worksheets/index.ts'
 import { type ImportNotice, importToast, noticeKey, workflowNotice } from './notices.ts'
-import { hasPermission } from './session.ts'
+import { hasPermission, session } from './session.ts'
 
 const POLL_MS = 5000
 const KEPT_WORKFLOW_NOTICES = 20
@@ -27,6 +27,7 @@ export async function readImportWatcherStatus(): Promise<void> {
   importWatcherLoading.value = true
   try {
     const status = await callInBackground(salaryApi.getImportWatcherStatus)
+    if (!session.value.authenticated) return
     await announceNewImportLogs(status.logs)
     importWatcher.value = status
   } finally {

@@ -1,3 +1,4 @@
+import { reactive } from 'vue'
 import { salaryApi } from '../bridge.ts'
 import { showError, showToast } from '../kit/index.ts'
 import { emptyPushQueue, pushQueueRunning } from '../portal/push-queue.ts'
@@ -16,9 +17,12 @@ import { loadWorkflows, workflows } from './workflows.ts'
 
 const USERNAME_KEY = 'salary-system:login-username'
 
-export function lastUsername(): string {
-  return localStorage.getItem(USERNAME_KEY) ?? 'admin'
-}
+/** Keeps what was typed when a login fails, and the user name after logging out. */
+export const loginForm = reactive({
+  username: localStorage.getItem(USERNAME_KEY) ?? 'admin',
+  password: '',
+  remember: true,
+})
 
 /** Takes up a login that the core remembers from last time. */
 export async function restoreSession(): Promise<void> {
@@ -26,8 +30,15 @@ export async function restoreSession(): Promise<void> {
   if (session.value.authenticated) await afterLogin()
 }
 
-export async function logIn(username: string, password: string, remember: boolean): Promise<void> {
+export async function logIn(): Promise<void> {
+  const { password, remember } = loginForm
+  const username = loginForm.username.trim()
+  if (!username || !password) {
+    showToast('warning', '请输入用户名和密码')
+    return
+  }
   session.value = await salaryApi.authLogin(username, password, remember)
+  loginForm.password = ''
   if (remember) localStorage.setItem(USERNAME_KEY, username)
   else localStorage.removeItem(USERNAME_KEY)
   showToast('success', '登录成功')

@@ -40,7 +40,7 @@ export async function callExclusively<Values extends unknown[], Answer>(
   }
 }
 
-/** For polls and other reads that the user did not ask for. */
+/** For polls and other reads that can wait until an exclusive call has ended. */
 export async function callInBackground<Values extends unknown[], Answer>(
   method: Method<Values, Answer>,
   ...values: Values

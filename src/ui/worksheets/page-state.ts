@@ -2,7 +2,7 @@ import { computed, ref, shallowRef } from 'vue'
 import type { WorksheetRecordPage, WorksheetSummary } from '../../shared/worksheets.ts'
 import { summary } from '../app/summary.ts'
 import { salaryApi } from '../bridge.ts'
-import { latestOnly, showError } from '../kit/index.ts'
+import { callInBackground, latestOnly, showError } from '../kit/index.ts'
 
 export const PAGE_SIZE = 100
 /** Stands for all rows; the core lists no more. */
@@ -67,7 +67,7 @@ export async function loadWorksheetRecords(): Promise<void> {
     if (isLatest()) recordsLoading.value = true
   }, LOADING_SHOWN_AFTER_MS)
   try {
-    const records = await salaryApi.listWorksheetRecords(worksheet.worksheetId, {
+    const records = await callInBackground(salaryApi.listWorksheetRecords, worksheet.worksheetId, {
       limit: pageSize,
       offset: (page - 1) * pageSize,
       search,
