@@ -247,10 +247,7 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  listLookupFailures: request<
-    (query?: LookupFailureQuery) => LookupFailurePage,
-    (query: LookupFailureQuery) => LookupFailurePage
-  >(
+  listLookupFailures: request<(query?: LookupFailureQuery) => LookupFailurePage>(
     'archive:list-lookup-failures',
     { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
     (query = {}) => [query],
