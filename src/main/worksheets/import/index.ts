@@ -1,1 +1,5 @@
+export { detectImportWorksheet, type HeaderMatchResult } from './detect.ts'
+export { importWorksheetFile, importWorksheetQueued } from './import-file.ts'
+export { previewWorksheetImport } from './preview.ts'
 export { enqueueSerialBusinessTask } from './queue.ts'
+export { type FileCell, type FileRow, readWorksheetRowsFromWorkbookFile } from './rows.ts'

@@ -1,0 +1,155 @@
+import path from 'node:path'
+import type { ImportBatchResult, ImportOptions } from '../../../shared/import.ts'
+import { messageOf } from '../../../shared/text.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
+import {
+  assertBaselineComplete,
+  OperationBusyError,
+  runInOperationScope,
+} from '../../app/requests/index.ts'
+import {
+  findWorksheetByName,
+  getWorksheetById,
+  loadWorksheetDefinitions,
+} from '../definitions/index.ts'
+import { isSalaryWorksheetName, refreshPersonnelStatusesIn } from '../identity/index.ts'
+import { logImport, recordFailedBatch } from './batches.ts'
+import { checkIntegratedImportPeriod } from './period-guard.ts'
+import { enqueueSerialBusinessTask } from './queue.ts'
+import { assertRetirementDirection } from './retirement-guard.ts'
+import { findRowRoutingRule, type RowRoutingRule, routeRowToWorksheet } from './routing.ts'
+import { type FileRow, readWorksheetRowsFromWorkbookFile } from './rows.ts'
+import { importStaffRegisterChildRecords } from './steps/staff-register-children.ts'
+import { type PreparedBatch, prepareBatch, writeBatch } from './write-batch.ts'
+
+/** Imports a file once every earlier import and month close has ended. */
+export function importWorksheetQueued(
+  filePath: string,
+  worksheetId: string,
+  options: ImportOptions = {},
+): Promise<ImportBatchResult> {
+  return enqueueSerialBusinessTask(() =>
+    runInOperationScope(() => importWorksheetFile(filePath, worksheetId, options)),
+  )
+}
+
+/** All of the file or nothing. What merely has to wait fails with `OperationBusyError`. */
+export async function importWorksheetFile(
+  filePath: string,
+  worksheetId: string,
+  options: ImportOptions = {},
+): Promise<ImportBatchResult> {
+  assertBaselineComplete(await getDatabase())
+  const fileName = path.basename(filePath)
+  try {
+    const worksheet = getWorksheetById(worksheetId)
+    const rows = await readWorksheetRowsFromWorkbookFile(filePath, worksheet)
+    const result = await importRowsIntoWorksheet(fileName, worksheet, rows, options)
+    if (worksheetId === 'local-hr-detail') await importChildRecords(filePath, worksheet, result.id)
+    return result
+  } catch (error) {
+    if (!(error instanceof OperationBusyError))
+      await logFailedImport(fileName, worksheetId, messageOf(error) || '导入失败')
+    throw error
+  }
+}
+
+/** Rows that a routing rule sends elsewhere make a batch of their own, in the same transaction. */
+async function importRowsIntoWorksheet(
+  fileName: string,
+  worksheet: WorksheetDefinition,
+  rows: readonly FileRow[],
+  options: ImportOptions,
+): Promise<ImportBatchResult> {
+  let written: PreparedBatch | undefined
+  try {
+    return await transact((db) => {
+      const results = prepareBatches(db, fileName, worksheet, rows, options).map((batch) => {
+        written = batch
+        return writeBatch(db, batch)
+      })
+      refreshPersonnelStatusesIn(db)
+      return combineResults(results, worksheet)
+    })
+  } catch (error) {
+    const failed = written?.worksheet
+    if (failed)
+      await transact((db) =>
+        recordFailedBatch(db, fileName, failed, messageOf(error) || '导入失败'),
+      )
+    throw error
+  }
+}
+
+function prepareBatches(
+  db: Connection,
+  fileName: string,
+  worksheet: WorksheetDefinition,
+  rows: readonly FileRow[],
+  options: ImportOptions,
+): PreparedBatch[] {
+  const routing = findRowRoutingRule(worksheet.name)
+  const targetOf = (row: FileRow) => (routing ? routeRowToWorksheet(row, routing) : worksheet.name)
+  let { confirmUpdates } = options
+  if (isSalaryWorksheetName(worksheet.name)) {
+    if (options.integratedAutoConfirm) {
+      checkIntegratedImportPeriod(db, worksheet, rows, routing)
+      confirmUpdates = true
+    }
+    assertRetirementDirection(db, rows, targetOf)
+  }
+  const groups = routing ? groupRows(rows, routing) : [{ worksheet, rows }]
+  return groups.map((group) =>
+    prepareBatch(db, fileName, group.worksheet, group.rows, { confirmUpdates }),
+  )
+}
+
+function groupRows(rows: readonly FileRow[], routing: RowRoutingRule) {
+  const groups = [...Map.groupBy(rows, (row) => routeRowToWorksheet(row, routing))].flatMap(
+    ([target, groupRows]) => {
+      const worksheet = target === undefined ? undefined : findWorksheetByName(target)
+      return worksheet ? { worksheet, rows: groupRows } : []
+    },
+  )
+  if (!groups.length) throw new Error(`分流后没有可导入的行（依据字段：${routing.field}）`)
+  return groups
+}
+
+function combineResults(
+  results: readonly ImportBatchResult[],
+  worksheet: WorksheetDefinition,
+): ImportBatchResult {
+  const main = results.find(({ worksheetName }) => worksheetName === worksheet.name) ?? results[0]
+  const others = results
+    .filter((result) => result !== main)
+    .map(({ worksheetName, rowCount, id }) => `${worksheetName} ${rowCount} 行（批次 #${id}）`)
+  return others.length
+    ? { ...main, message: `${main.message}；分流另导入 ${others.join('；')}` }
+    : main
+}
+
+/** The register itself is in already; what its packed cells hold is a bonus. */
+async function importChildRecords(
+  filePath: string,
+  worksheet: WorksheetDefinition,
+  batchId: number,
+) {
+  try {
+    await importStaffRegisterChildRecords(filePath, worksheet, batchId)
+  } catch (error) {
+    console.error('[hr-detail child import]', error)
+  }
+}
+
+/** The import's own error matters more than one of its log. */
+async function logFailedImport(fileName: string, worksheetId: string, message: string) {
+  const worksheet = loadWorksheetDefinitions().find((it) => it.worksheetId === worksheetId)
+  try {
+    await transact((db) =>
+      logImport(db, { fileName, worksheetName: worksheet?.name ?? worksheetId, message }),
+    )
+  } catch (error) {
+    console.error('[import] 导入失败记录未能写入', error)
+  }
+}

@@ -1,0 +1,29 @@
+import { toTrimmedText } from '../../../shared/text.ts'
+import type { FileRow } from './rows.ts'
+
+/** A cell decides row by row into which worksheet a file goes; the first rule that fits counts. */
+export interface RowRoutingRule {
+  worksheetName: string
+  field: string
+  rules: readonly { match: 'empty' | 'non-empty'; target: string }[]
+}
+
+export const ROW_ROUTING_RULES: readonly RowRoutingRule[] = [
+  {
+    worksheetName: '退休工资',
+    field: '备注一',
+    rules: [
+      { match: 'non-empty', target: '其他工资' },
+      { match: 'empty', target: '退休工资' },
+    ],
+  },
+]
+
+export function findRowRoutingRule(worksheetName: string): RowRoutingRule | undefined {
+  return ROW_ROUTING_RULES.find((rule) => rule.worksheetName === worksheetName)
+}
+
+export function routeRowToWorksheet(row: FileRow, routing: RowRoutingRule): string | undefined {
+  const match = toTrimmedText(row[routing.field]) === '' ? 'empty' : 'non-empty'
+  return routing.rules.find((rule) => rule.match === match)?.target
+}

@@ -1,0 +1,86 @@
+import { toTrimmedText } from '../../../../shared/text.ts'
+import type { Connection } from '../../../app/database/index.ts'
+import {
+  findWorksheetColumn,
+  getWorksheetByName,
+  quoteIdentifier,
+  tableNameOf,
+} from '../../definitions/index.ts'
+import type { FileRow } from '../rows.ts'
+
+/** Counts of rows. */
+export interface GradeResumePrefillResult {
+  filledNameRows: number
+  filledIdCardRows: number
+  missingNameRows: number
+  notFoundRows: number
+  duplicateRows: number
+}
+
+/**
+ * Completes the lines of a grade résumé sheet: the name may stand only on a person's first line, the
+ * identity number nowhere.
+ */
+export function prefillGradeResumeRows(
+  db: Connection,
+  rows: readonly FileRow[],
+): GradeResumePrefillResult {
+  const result: GradeResumePrefillResult = {
+    filledNameRows: 0,
+    filledIdCardRows: 0,
+    missingNameRows: 0,
+    notFoundRows: 0,
+    duplicateRows: 0,
+  }
+  const idCardsByName = readIdCardsByName(db)
+  let carriedName = ''
+  for (const row of rows) {
+    const ownName = withoutBlanks(row.姓名)
+    if (ownName) carriedName = ownName
+    else if (carriedName) result.filledNameRows += 1
+    else result.missingNameRows += 1
+    if (carriedName) row.姓名 = carriedName
+
+    const startTime = normalizeYearMonthText(row.开始时间)
+    if (startTime) row.开始时间 = startTime
+
+    if (!carriedName || toTrimmedText(row.身份证号码)) continue
+    const [idCard, ...others] = idCardsByName.get(carriedName) ?? []
+    if (others.length) result.duplicateRows += 1
+    else if (!idCard) result.notFoundRows += 1
+    else {
+      row.身份证号码 = idCard
+      result.filledIdCardRows += 1
+    }
+  }
+  return result
+}
+
+/** 2021.3, 2021年3月至今 and 20213 all become 202103; any other text stays. */
+export function normalizeYearMonthText(value: unknown): string {
+  const text = withoutBlanks(value)
+  const [, year, month] =
+    /^(\d{4})(\d)$/.exec(text) ?? /^(\d{4})[.\-/年](\d{1,2})(?:月.*)?$/.exec(text) ?? []
+  return year ? `${year}${month.padStart(2, '0')}` : text
+}
+
+function readIdCardsByName(db: Connection): Map<string, string[]> {
+  const worksheet = getWorksheetByName('人事信息')
+  const name = findWorksheetColumn(worksheet, '姓名')
+  const idCard = findWorksheetColumn(worksheet, '身份证号码')
+  const idCards = new Map<string, string[]>()
+  if (!name || !idCard) return idCards
+  const rows = db.all(`
+    SELECT ${quoteIdentifier(name.columnName)} AS name, ${quoteIdentifier(idCard.columnName)} AS idCard
+    FROM ${tableNameOf(worksheet)}`)
+  for (const row of rows) {
+    const key = withoutBlanks(row.name)
+    if (key)
+      idCards.set(key, [...(idCards.get(key) ?? []), toTrimmedText(row.idCard).toUpperCase()])
+  }
+  return idCards
+}
+
+function withoutBlanks(value: unknown): string {
+  return String(value ?? '').replace(/\s+/g, '')
+}

@@ -1,0 +1,115 @@
+import { normalizeIdCardKey } from '../../../../shared/identity.ts'
+import { toTrimmedText } from '../../../../shared/text.ts'
+import type { WorksheetDefinition } from '../../../../shared/worksheets.ts'
+import type { Connection, SqlValue } from '../../../app/database/index.ts'
+import {
+  findWorksheetByName,
+  findWorksheetColumn,
+  quoteIdentifier,
+  tableNameOf,
+} from '../../definitions/index.ts'
+import type { ColumnRow } from '../values.ts'
+
+interface PersonSource {
+  worksheetName: string
+  idCardFields: readonly string[]
+  nameFields: readonly string[]
+  unitFields: readonly string[]
+}
+
+const SALARY_FIELDS = {
+  idCardFields: ['证件号码'],
+  nameFields: ['姓名', '姓名*'],
+  unitFields: ['单位名称', '单位名称*', '单位全称', '单位'],
+}
+const ACTIVE: PersonSource = { worksheetName: '在职工资', ...SALARY_FIELDS }
+const RETIRED: PersonSource = { worksheetName: '退休工资', ...SALARY_FIELDS }
+const PERSONNEL: PersonSource = {
+  worksheetName: '人事信息',
+  idCardFields: ['身份证号码', '身份证号'],
+  nameFields: ['姓名'],
+  unitFields: ['单位名称', '单位全称', '单位'],
+}
+
+/** Gives approval forms without identity numbers the one that the name has elsewhere. */
+export function fillTownshipImportIdCards(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+  rows: readonly ColumnRow[],
+) {
+  const idCardColumn = firstColumn(worksheet, ['身份证号', '身份证号码', '证件号码', '证件号码*'])
+  const nameColumn = firstColumn(worksheet, ['姓名', '姓名*'])
+  if (!idCardColumn || !nameColumn) return
+
+  const idCards = new Map<string, Set<string>>()
+  for (const { idCard, name } of [ACTIVE, PERSONNEL, RETIRED].flatMap((it) => readPeople(db, it)))
+    if (idCard && name) idCards.set(name, (idCards.get(name) ?? new Set()).add(idCard))
+
+  for (const row of rows) {
+    if (normalizeIdCardKey(row[idCardColumn])) continue
+    const [idCard, ...others] = idCards.get(nameKey(row[nameColumn])) ?? []
+    if (idCard && !others.length) row[idCardColumn] = idCard
+  }
+}
+
+/** Replaces the units of the forms by those that the system knows. */
+export function fillTownshipImportUnits(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+  rows: readonly ColumnRow[],
+) {
+  const unitColumn = firstColumn(worksheet, ['单位'])
+  const idCardColumn = firstColumn(worksheet, ['身份证号'])
+  const nameColumn = firstColumn(worksheet, ['姓名'])
+  if (!unitColumn || (!idCardColumn && !nameColumn)) return
+
+  const unitByIdCard = new Map<string, string>()
+  const unitsByName = new Map<string, Set<string>>()
+  for (const { idCard, name, unit } of [ACTIVE, RETIRED, PERSONNEL].flatMap((source) =>
+    readPeople(db, source),
+  )) {
+    if (!unit) continue
+    if (idCard && !unitByIdCard.has(idCard)) unitByIdCard.set(idCard, unit)
+    if (name) unitsByName.set(name, (unitsByName.get(name) ?? new Set()).add(unit))
+  }
+
+  for (const row of rows) {
+    const [unitOfName, ...otherUnits] = unitsByName.get(nameKey(row[nameColumn ?? ''])) ?? []
+    const unit =
+      unitByIdCard.get(normalizeIdCardKey(row[idCardColumn ?? ''])) ??
+      (otherUnits.length ? undefined : unitOfName)
+    if (unit) row[unitColumn] = unit
+  }
+}
+
+function readPeople(db: Connection, source: PersonSource) {
+  const worksheet = findWorksheetByName(source.worksheetName)
+  const idCard = worksheet && firstColumn(worksheet, source.idCardFields)
+  if (!idCard) return []
+  const column = (fields: readonly string[]) => {
+    const name = firstColumn(worksheet, fields)
+    return name ? quoteIdentifier(name) : 'NULL'
+  }
+  return db
+    .all(`
+      SELECT ${quoteIdentifier(idCard)} AS idCard,
+        ${column(source.nameFields)} AS name,
+        ${column(source.unitFields)} AS unit
+      FROM ${tableNameOf(worksheet)}`)
+    .map((row) => ({
+      idCard: normalizeIdCardKey(row.idCard),
+      name: nameKey(row.name),
+      unit: toTrimmedText(row.unit),
+    }))
+}
+
+function firstColumn(
+  worksheet: WorksheetDefinition,
+  fields: readonly string[],
+): string | undefined {
+  return fields.map((field) => findWorksheetColumn(worksheet, field)).find(Boolean)?.columnName
+}
+
+function nameKey(name: SqlValue): string {
+  return String(name ?? '').replace(/\s+/g, '')
+}

@@ -1,0 +1,33 @@
+import { toTrimmedText } from '../../../shared/text.ts'
+import type { SqlValue } from '../../app/database/index.ts'
+import type { FileCell } from './rows.ts'
+
+/** A row under its column names, as it will stand in the table. */
+export type ColumnRow = Record<string, SqlValue>
+
+export function normalizeImportCell(cell: unknown): FileCell {
+  if (cell === null || cell === undefined || cell === '') return null
+  return typeof cell === 'number' ? cell : String(cell)
+}
+
+/** Whether a stored and a file value say the same; "1,234.50" is 1234.5, but 0 is not empty. */
+export function sameImportValue(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  const isEmpty = isEmptyCell(a)
+  if (isEmpty || isEmptyCell(b)) return isEmpty === isEmptyCell(b)
+  const difference = readNumber(a) - readNumber(b)
+  return Number.isNaN(difference)
+    ? toTrimmedText(a) === toTrimmedText(b)
+    : Math.abs(difference) < 1e-6
+}
+
+function isEmptyCell(value: unknown): boolean {
+  return value === null || value === undefined || value === ''
+}
+
+/** NaN for whatever is no finite number. */
+function readNumber(value: unknown): number {
+  const text = toTrimmedText(value).replaceAll(',', '')
+  const number = text === '' ? Number.NaN : Number(text)
+  return Number.isFinite(number) ? number : Number.NaN
+}

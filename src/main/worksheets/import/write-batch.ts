@@ -1,0 +1,204 @@
+import type { ImportBatchResult, ImportDiffSummary, ImportOptions } from '../../../shared/import.ts'
+import { describeAppendOnlyImport, salaryTableImportMode } from '../../../shared/salary-tables.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { incrementTownshipAllowanceForImportBatch } from '../../adjustments/index.ts'
+import { now } from '../../app/clock.ts'
+import type { Connection } from '../../app/database/index.ts'
+import { quoteIdentifier, tableNameOf } from '../definitions/index.ts'
+import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
+import { finishBatch, logImport, recordImportedRow, startBatch } from './batches.ts'
+import { type MappedRows, mapImportRows } from './map-rows.ts'
+import { type ImportRowPlan, planImportRows, summarizeImportPlan } from './plan.ts'
+import type { FileRow } from './rows.ts'
+import { type GradeResumePrefillResult, prefillGradeResumeRows } from './steps/grade-resume.ts'
+
+/** Rows of a file, checked and ready to be written into one worksheet. */
+export interface PreparedBatch {
+  fileName: string
+  worksheet: WorksheetDefinition
+  plans: ImportRowPlan[]
+  summary: ImportDiffSummary
+  totals: MappedRows['totals']
+  gradeResume?: GradeResumePrefillResult
+  /** Rows of people whom a filled salary worksheet has already; absent when it was empty. */
+  skippedRows?: number
+}
+
+/** Every reason to refuse the rows shows here, before anything is written. */
+export function prepareBatch(
+  db: Connection,
+  fileName: string,
+  worksheet: WorksheetDefinition,
+  fileRows: readonly FileRow[],
+  { confirmUpdates = false }: ImportOptions,
+): PreparedBatch {
+  const gradeResume =
+    worksheet.name === '职级简历' ? prefillGradeResumeRows(db, fileRows) : undefined
+  const { rows, key, totals } = mapImportRows(db, fileName, worksheet, fileRows)
+  const allPlans = planImportRows(db, worksheet, rows, key)
+  const isAppendOnly =
+    salaryTableImportMode(worksheet.name, countRows(db, worksheet)) === 'append-only'
+  const plans = isAppendOnly ? allPlans.filter(({ action }) => action === 'insert') : allPlans
+  const summary = summarizeImportPlan(plans, key)
+  if (summary.missingKeyRows)
+    throw new Error(
+      `导入已暂停：${worksheet.name} 有 ${summary.missingKeyRows} 行缺少 ${summary.uniqueFieldName}，无法按身份证/唯一键判断是否更新。`,
+    )
+  if (summary.requiresConfirmation && !confirmUpdates)
+    throw new Error(describeUnconfirmedUpdates(worksheet.name, summary))
+  return {
+    fileName,
+    worksheet,
+    plans,
+    summary,
+    totals,
+    gradeResume,
+    ...(isAppendOnly && { skippedRows: allPlans.length - plans.length }),
+  }
+}
+
+export function writeBatch(db: Connection, batch: PreparedBatch): ImportBatchResult {
+  const { fileName, worksheet, summary } = batch
+  const createdAt = now().toISOString()
+  const id = startBatch(db, fileName, worksheet, createdAt)
+  insertRows(db, id, batch, createdAt)
+  updateRows(db, id, batch, createdAt)
+  const township =
+    worksheet.name === '乡镇补贴' ? incrementTownshipAllowanceForImportBatch(db, id) : undefined
+  const rowCount = summary.insertedRows + summary.updatedRows
+  if (rowCount) outdateRunsForTouchedSalaryRows(db, worksheet)
+
+  const message = describeImportBatch(batch, rowCount, township)
+  finishBatch(db, id, { rowCount, message })
+  logImport(db, {
+    fileName,
+    worksheetName: worksheet.name,
+    importedRows: rowCount,
+    message,
+    batchId: id,
+  })
+  return {
+    id,
+    sourceName: fileName,
+    worksheetName: worksheet.name,
+    worksheetId: worksheet.worksheetId,
+    status: 'imported',
+    rowCount,
+    insertedRows: summary.insertedRows,
+    updatedRows: summary.updatedRows,
+    unchangedRows: summary.unchangedRows,
+    message,
+    createdAt,
+  }
+}
+
+function insertRows(
+  db: Connection,
+  batchId: number,
+  { worksheet, plans }: PreparedBatch,
+  time: string,
+) {
+  const rows = plans.filter(({ action }) => action === 'insert').map(({ row }) => row)
+  const columns = [...new Set(rows.flatMap((row) => Object.keys(row)))]
+  const sql = `
+    INSERT INTO ${tableNameOf(worksheet)}
+      (${[...columns.map(quoteIdentifier), 'md_created_at', 'md_updated_at'].join(', ')})
+    VALUES (${columns.map(() => '?').join(', ')}, ?, ?)`
+  for (const row of rows) {
+    const { lastId } = db.run(sql, [...columns.map((column) => row[column]), time, time])
+    recordImportedRow(db, batchId, worksheet.name, lastId)
+  }
+}
+
+function updateRows(
+  db: Connection,
+  batchId: number,
+  { worksheet, plans }: PreparedBatch,
+  time: string,
+) {
+  for (const { action, recordId, changes } of plans) {
+    if (action !== 'update' || recordId === undefined) continue
+    db.run(
+      `
+      UPDATE ${tableNameOf(worksheet)}
+      SET ${changes.map(({ columnName }) => `${quoteIdentifier(columnName)} = ?`).join(', ')},
+        md_updated_at = ?
+      WHERE id = ?`,
+      [...changes.map(({ nextValue }) => nextValue), time, recordId],
+    )
+    const previousValues = changes.map(({ columnName, currentValue }) => [columnName, currentValue])
+    recordImportedRow(db, batchId, worksheet.name, recordId, Object.fromEntries(previousValues))
+  }
+}
+
+function countRows(db: Connection, worksheet: WorksheetDefinition): number {
+  return Number(db.get(`SELECT COUNT(*) AS count FROM ${tableNameOf(worksheet)}`)?.count)
+}
+
+function describeUnconfirmedUpdates(worksheetName: string, summary: ImportDiffSummary): string {
+  const shown = (value: unknown) => (value === null || value === '' ? '空' : value)
+  const examples = summary.examples
+    .filter(({ action }) => action === 'update')
+    .slice(0, 5)
+    .map(({ key, changes }) => {
+      const texts = changes.map(
+        ({ fieldName, currentValue, nextValue }) =>
+          `${fieldName} ${shown(currentValue)} → ${shown(nextValue)}`,
+      )
+      return `${key}：${texts.join('，')}`
+    })
+  return [
+    `导入已暂停：${worksheetName} 有 ${summary.updatedRows} 行存在字段变化，需要人工确认后才能更新。`,
+    ...(examples.length ? ['示例：', ...examples] : []),
+    '请在导入预览中确认差异后重新执行导入。',
+  ].join('\n')
+}
+
+function describeImportBatch(
+  { worksheet, summary, totals, gradeResume, skippedRows }: PreparedBatch,
+  rowCount: number,
+  township: { adjustedRows: number; refreshedRows: number } | undefined,
+): string {
+  const { insertedRows, updatedRows, unchangedRows } = summary
+  const mismatches = `源文件合计与系统重算值不一致 ${totals.mismatchRows} 行，示例：${totals.mismatchExamples.join('；')}`
+  return [
+    `导入 ${rowCount} 行到 ${worksheet.name}`,
+    township && describeTownship(township),
+    gradeResume && describeGradeResume(gradeResume),
+    totals.recalculatedRows && `按工资明细重算合计字段 ${totals.recalculatedRows} 行`,
+    totals.mismatchRows && mismatches,
+    `新增 ${insertedRows} 行，更新 ${updatedRows} 行，未变化跳过 ${unchangedRows} 行`,
+    skippedRows !== undefined &&
+      describeAppendOnlyImport({
+        worksheetName: worksheet.name,
+        inserted: insertedRows,
+        skipped: skippedRows,
+      }),
+  ]
+    .filter(Boolean)
+    .join('；')
+}
+
+function describeTownship({
+  adjustedRows,
+  refreshedRows,
+}: {
+  adjustedRows: number
+  refreshedRows: number
+}): string {
+  const adjustment = adjustedRows
+    ? `按执行时间自动补算 ${adjustedRows} 行`
+    : '执行时间为当年或无需加年'
+  return `${adjustment}，刷新新标准 ${refreshedRows} 行`
+}
+
+function describeGradeResume(counts: GradeResumePrefillResult): string {
+  const parts = [
+    counts.filledNameRows && `补齐空姓名 ${counts.filledNameRows} 行`,
+    counts.filledIdCardRows && `补充身份证号 ${counts.filledIdCardRows} 行`,
+    counts.missingNameRows && `缺少姓名 ${counts.missingNameRows} 行`,
+    counts.notFoundRows && `人事信息未找到 ${counts.notFoundRows} 行`,
+    counts.duplicateRows && `人事信息重名 ${counts.duplicateRows} 行`,
+  ].filter(Boolean)
+  return parts.length ? `职级简历：${parts.join('，')}` : ''
+}
