@@ -1,3 +1,5 @@
+import { fromWire, toWire } from '../../shared/wire.ts'
+
 /**
  * The core runs an exclusive operation (month close, sync …) only while it answers nothing else,
  * and refuses everything else meanwhile. So the page lets its own requests finish first and holds
@@ -29,7 +31,7 @@ export async function callExclusively<Values extends unknown[], Answer>(
   ...values: Values
 ): Promise<Answer> {
   // What the user confirmed goes out, whatever changes on the page during the wait.
-  const confirmed = values.map(plainCopy) as Values
+  const confirmed = plainCopy(values)
   const deadline = Date.now() + LONGEST_WAIT_MS
   exclusiveCalls += 1
   try {
@@ -51,7 +53,7 @@ export async function callInBackground<Values extends unknown[], Answer>(
 
 /** A copy without Vue's reactivity that later edits do not touch. */
 export function plainCopy<Value>(value: Value): Value {
-  return value === undefined ? value : JSON.parse(JSON.stringify(value))
+  return fromWire(toWire(value)) as Value
 }
 
 function pause(ms: number): Promise<void> {
