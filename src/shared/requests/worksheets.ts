@@ -1,4 +1,5 @@
 import type { ImportWatcherStatus } from '../import-watcher.ts'
+import type { RecycleBinBatch, RecycleRestoreResult } from '../recycle-bin.ts'
 import type {
   RetirementRevertPreview,
   RetirementRevertResult,
@@ -175,18 +176,24 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  listRecycleBinBatches: request<LaterRequest>('recycle-bin:list-batches', {
-    module: 'core',
-    permission: 'core.read',
-    sensitiveLevel: 'internal',
-  }),
-  restoreRecycleBinBatch: request<LaterRequest>('recycle-bin:restore-batch', {
-    module: 'payroll',
-    action: 'recycle-bin.restore-batch',
-    permission: 'payroll.manage',
-    audit: true,
-    sensitiveLevel: 'restricted',
-  }),
+  listRecycleBinBatches: request<(limit?: number) => RecycleBinBatch[]>(
+    'recycle-bin:list-batches',
+    {
+      module: 'core',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
+  ),
+  restoreRecycleBinBatch: request<(batchId: number) => RecycleRestoreResult>(
+    'recycle-bin:restore-batch',
+    {
+      module: 'payroll',
+      action: 'recycle-bin.restore-batch',
+      permission: 'payroll.manage',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+  ),
   previewActiveRetirementRevert: request<(batchId: number) => RetirementRevertPreview>(
     'recycle-bin:preview-retirement-revert',
     {

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { parsePeriodParts } from '../../../shared/periods.ts'
 import { requests } from '../../../shared/requests/index.ts'
 import { registerBackupIpc } from '../../backup/index.ts'
+import { registerWorksheetIpc } from '../../worksheets/index.ts'
 import { readAppSummary } from '../../worksheets/summary/index.ts'
 import { registerWorkflowIpc } from '../../worksheets/workflows/index.ts'
 import { getAuthSession, loginUser, logoutUser } from '../auth/index.ts'
@@ -26,6 +27,7 @@ export function registerAppIpc() {
   handle(requests.openPushLogFolder, openPushLogFolder)
   registerSettingsIpc()
   registerSitesIpc()
+  registerWorksheetIpc()
   registerWorkflowIpc()
   registerBackupIpc()
 }

@@ -1,6 +1,6 @@
 export { insertOperationBatch, type OperationBatch, type OperationBatchKind } from './batches.ts'
 export { type FileOperationAction, logFileOperation, statFileForLog } from './files.ts'
-export { listRecycleBinBatches, restoreRecycleBinBatch } from './recycle-bin.ts'
+export { registerRecycleBinIpc } from './ipc.ts'
 export { assertRecycleSnapshotMatchesCurrentPeriod } from './recycle-period.ts'
 export {
   getRecycleOriginId,

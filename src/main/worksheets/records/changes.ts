@@ -1,0 +1,86 @@
+import { findIdCardColumn, findNameColumn, findStatusColumn } from '../../../shared/personnel.ts'
+import { recheckSalaryRowTotals } from '../../../shared/salary.ts'
+import type {
+  WorksheetDefinition,
+  WorksheetRecordValues,
+  WorksheetWriteResult,
+} from '../../../shared/worksheets.ts'
+import { now } from '../../app/clock.ts'
+import { insertRow, type Row, transact } from '../../app/database/index.ts'
+import {
+  getWorksheetById,
+  getWorksheetLocalColumns,
+  quoteIdentifier,
+  tableNameOf,
+} from '../definitions/index.ts'
+import { outdateRunsForTouchedSalaryRows, recomputeSalaryTotalsForUpdate } from '../salary/index.ts'
+import { refreshStatusesAfterRecordWrite } from './statuses.ts'
+
+export async function createWorksheetRecord(
+  worksheetId: string,
+  given: WorksheetRecordValues,
+): Promise<WorksheetWriteResult> {
+  const worksheet = getWorksheetById(worksheetId)
+  const values = writableRecordValues(worksheet, given)
+  recheckSalaryRowTotals(worksheet, [values])
+  if (!Object.keys(values).length) throw new Error('没有可写入的字段')
+
+  const recordId = await transact((db) => {
+    const time = now().toISOString()
+    const row = { ...values, md_created_at: time, md_updated_at: time }
+    const id = insertRow(db, worksheet.name, row)
+    outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [id])
+    return id
+  })
+  await refreshStatusesAfterRecordWrite(worksheet)
+  return { worksheetId, worksheetName: worksheet.name, affectedRows: 1, recordId }
+}
+
+export async function updateWorksheetRecord(
+  worksheetId: string,
+  recordId: number,
+  given: WorksheetRecordValues,
+): Promise<WorksheetWriteResult> {
+  const worksheet = getWorksheetById(worksheetId)
+  const changes = writableRecordValues(worksheet, given)
+  const before = await transact((db) => {
+    const stored = db.get(`SELECT * FROM ${tableNameOf(worksheet)} WHERE id = ?`, [recordId])
+    if (!stored) throw new Error(`这条记录已不在“${worksheet.name}”中，修改没有保存。请刷新后重试`)
+    recomputeSalaryTotalsForUpdate(db, worksheet, recordId, changes)
+    const columns = Object.keys(changes)
+    if (!columns.length) throw new Error('没有可更新的字段')
+
+    outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
+    db.run(
+      `
+      UPDATE ${tableNameOf(worksheet)}
+      SET ${columns.map((column) => `${quoteIdentifier(column)} = ?, `).join('')}md_updated_at = ?
+      WHERE id = ?`,
+      [...Object.values(changes), now().toISOString(), recordId],
+    )
+    // Once more: the change may have moved the row to another month.
+    outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
+    return stored
+  })
+  if (changesPerson(worksheet, before, changes)) await refreshStatusesAfterRecordWrite(worksheet)
+  return { worksheetId, worksheetName: worksheet.name, affectedRows: 1 }
+}
+
+function writableRecordValues(
+  worksheet: WorksheetDefinition,
+  given: WorksheetRecordValues,
+): WorksheetRecordValues {
+  const values: WorksheetRecordValues = {}
+  for (const { columnName } of getWorksheetLocalColumns(worksheet)) {
+    const value = given[columnName]
+    if (value !== undefined) values[columnName] = value === '' ? null : value
+  }
+  return values
+}
+
+/** Statuses depend on nothing else, and working them out takes long in a large worksheet. */
+function changesPerson(worksheet: WorksheetDefinition, before: Row, changes: Row): boolean {
+  return [findIdCardColumn, findNameColumn, findStatusColumn]
+    .map((find) => find(worksheet)?.columnName)
+    .some((column) => column && column in changes && changes[column] !== before[column])
+}

@@ -1,0 +1,50 @@
+import { toTrimmedText } from '../../../shared/text.ts'
+import type { WorksheetDefinition, WorksheetExportResult } from '../../../shared/worksheets.ts'
+import { now } from '../../app/clock.ts'
+import { getDatabase } from '../../app/database/index.ts'
+import { dataOutputFilePath } from '../../app/instance/index.ts'
+import {
+  getWorksheetById,
+  getWorksheetLocalColumns,
+  quoteIdentifier,
+  tableNameOf,
+} from '../definitions/index.ts'
+import { worksheetViewFilterSql } from './views.ts'
+import { buildSheetRowsXlsx, saveWorkbook } from './xlsx.ts'
+
+/** Writes the rows of a view, oldest first, into a new workbook. */
+export async function exportWorksheet(
+  worksheetId: string,
+  viewName = '',
+): Promise<WorksheetExportResult> {
+  const worksheet = getWorksheetById(worksheetId)
+  const columns = listVisibleColumns(worksheet)
+  const filter = worksheetViewFilterSql(worksheet, toTrimmedText(viewName))
+  const db = await getDatabase()
+  const records = db.all(`
+    SELECT ${columns.map(({ columnName }) => quoteIdentifier(columnName)).join(', ')}
+    FROM ${tableNameOf(worksheet)}
+    ${filter && `WHERE ${filter}`}
+    ORDER BY id`)
+  const bytes = await buildSheetRowsXlsx(worksheet.name, [
+    columns.map(({ name }) => name),
+    ...records.map((record) => columns.map(({ columnName }) => record[columnName])),
+  ])
+
+  // Only now, so that no other export can take the name meanwhile.
+  const filePath = dataOutputFilePath(exportFileName(worksheet.name))
+  saveWorkbook(filePath, bytes)
+  return { filePath, rowCount: records.length }
+}
+
+function listVisibleColumns(worksheet: WorksheetDefinition) {
+  return getWorksheetLocalColumns(worksheet)
+    .map((column, index) => ({ ...column, displayOrder: column.displayOrder ?? index }))
+    .filter(({ hidden }) => !hidden)
+    .sort((a, b) => a.displayOrder - b.displayOrder)
+}
+
+function exportFileName(worksheetName: string): string {
+  const [date, time] = now().toISOString().replace(/[-:]/g, '').split(/[T.]/)
+  return `${worksheetName.replace(/[<>:"/\\|?*]/g, '_')}_${date}_${time}.xlsx`
+}

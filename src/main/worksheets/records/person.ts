@@ -1,0 +1,44 @@
+import type { PersonnelChildRecordGroup } from '../../../shared/worksheets.ts'
+import { getDatabase } from '../../app/database/index.ts'
+import {
+  getWorksheetLocalColumns,
+  loadWorksheetDefinitions,
+  quoteIdentifier,
+  tableNameOf,
+} from '../definitions/index.ts'
+
+const PERSONNEL_CHILD_WORKSHEET_IDS = [
+  'local-hr-edu',
+  'local-hr-cert',
+  'local-hr-teach',
+  'local-hr-work',
+]
+const ID_CARD_FIELD = '教职工身份证号'
+
+/** What the worksheets of education, certificates, teaching and career hold of a person. */
+export async function listPersonnelChildRecords(
+  idCard: string,
+): Promise<PersonnelChildRecordGroup[]> {
+  if (!idCard) return []
+  const db = await getDatabase()
+  return PERSONNEL_CHILD_WORKSHEET_IDS.flatMap((id) => {
+    const worksheet = loadWorksheetDefinitions().find(({ worksheetId }) => worksheetId === id)
+    const columns = worksheet ? getWorksheetLocalColumns(worksheet) : []
+    const idCardColumn = columns.find(({ name }) => name === ID_CARD_FIELD)
+    if (!worksheet || !idCardColumn) return []
+    return {
+      worksheetName: worksheet.name,
+      fields: columns
+        .filter(({ name }) => name !== ID_CARD_FIELD)
+        .map(({ name, columnName }) => ({ name, columnName })),
+      rows: db.all(
+        `
+        SELECT *
+        FROM ${tableNameOf(worksheet)}
+        WHERE ${quoteIdentifier(idCardColumn.columnName)} = ?
+        ORDER BY id`,
+        [idCard],
+      ),
+    }
+  })
+}
