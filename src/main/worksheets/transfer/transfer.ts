@@ -11,19 +11,18 @@ import {
   type Row,
   transact,
 } from '../../app/database/index.ts'
-import { getWorksheetByName, loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
+import { getWorksheetByName, loadWorksheetDefinitions } from '../definitions/index.ts'
 import {
   isPersonnelWorksheet,
   readWorksheetIdentityRows,
   refreshPersonnelStatusesIn,
 } from '../identity/index.ts'
-import { insertOperationBatch, logTableSnapshot } from '../operations/index.ts'
-import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
+import { removeRows } from '../records/index.ts'
 import { buildRetirementTransferPlan } from './plan.ts'
 import { buildRetiredRowsFromActive } from './retired-rows.ts'
 
 /** What a transfer keeps with its operation batch, for the revert on either of two paired PCs. */
-export interface RetirementBatchMeta {
+interface RetirementBatchMeta {
   selectedRecordId: number
   idCard: string
   name: string
@@ -45,11 +44,15 @@ export function transferActiveEmployeeToRetired(
 ): Promise<RetirementTransferResult> {
   return transact((db) => {
     const { preview, activeRows } = buildRetirementTransferPlan(db, recordId)
-    if (!preview.canApply) throw new Error(preview.message ?? '该人员暂不能转入退休工资')
+    if (!preview.canApply) throw new Error(preview.message)
 
     const retiredRows = buildRetiredRowsFromActive(db, activeRows)
     const activeIds = activeRows.map(({ id }) => id)
-    const batchId = removeActiveRows(db, activeIds)
+    const batchId = removeRows(db, getWorksheetByName('在职工资'), activeIds, {
+      kind: 'worksheet.retire-active-employee',
+      targetName: '在职工资->退休工资',
+      reason: '在职工资人员转入退休工资',
+    })
     const inserted = retiredRows.map((row) => insertRetiredRow(db, row))
     const meta: RetirementBatchMeta = {
       selectedRecordId: recordId,
@@ -74,35 +77,6 @@ export function transferActiveEmployeeToRetired(
       statusUpdatedRows: countPersonnelRows(db, preview.idCard),
     }
   })
-}
-
-function removeActiveRows(db: Connection, ids: readonly number[]): number {
-  const worksheet = getWorksheetByName('在职工资')
-  const batchId = insertOperationBatch(db, {
-    kind: 'worksheet.retire-active-employee',
-    targetType: 'worksheet',
-    targetName: '在职工资->退休工资',
-    reason: '在职工资人员转入退休工资',
-  })
-  const isMoved = 'id IN (SELECT value FROM json_each(?))'
-  const params = [JSON.stringify(ids)]
-  logTableSnapshot(db, {
-    batchId,
-    tableName: worksheet.name,
-    worksheetName: worksheet.name,
-    action: 'delete',
-    whereSql: isMoved,
-    params,
-  })
-  outdateRunsForTouchedSalaryRows(db, worksheet, isMoved, params)
-  db.run(
-    `
-    DELETE FROM import_batch_rows
-    WHERE worksheet_name = ? AND record_id IN (SELECT value FROM json_each(?))`,
-    [worksheet.name, ...params],
-  )
-  db.run(`DELETE FROM ${tableNameOf(worksheet)} WHERE ${isMoved}`, params)
-  return batchId
 }
 
 function insertRetiredRow(db: Connection, row: Row): { id: number; syncUid: string } {
