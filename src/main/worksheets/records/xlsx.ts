@@ -21,7 +21,7 @@ export function writeXlsxTable(
 ): Promise<void> {
   const rows = [
     columns.map(({ header }) => header),
-    ...records.map((record) => columns.map(({ key }) => record[key] ?? '')),
+    ...records.map((record) => columns.map(({ key }) => record[key])),
   ]
   return writeSheetRowsXlsx(
     filePath,
