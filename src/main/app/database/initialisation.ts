@@ -35,9 +35,9 @@ const STEPS: ((db: Connection) => void)[] = [
 /** All of it or nothing: a start that is cut short leaves the database as it was. */
 export function initialiseDatabase(connection: Connection) {
   connection.exec(`
+    PRAGMA busy_timeout = 5000;
     PRAGMA journal_mode = WAL;
     PRAGMA synchronous = NORMAL;
-    PRAGMA busy_timeout = 5000;
     PRAGMA cache_size = -8000;
     PRAGMA foreign_keys = ON;
     PRAGMA temp_store = MEMORY`)

@@ -20,7 +20,7 @@ const PROGRAM_FOLDER = path.resolve(import.meta.dirname, '../../../..')
 export function seedLookupWorksheets(db: Connection) {
   const file = resolveLookupSeedsPath()
   if (!file) return
-  const { tables } = JSON.parse(readFileSync(file, 'utf8')) as { tables: Record<string, Row[]> }
+  const { tables }: { tables: Record<string, Row[]> } = JSON.parse(readFileSync(file, 'utf8'))
   for (const name of LOOKUP_WORKSHEET_NAMES) {
     const rows = tables[name] ?? []
     if (rows.length && isEmptyTable(db, name)) insertLookupSeedRows(db, name, rows)
@@ -40,18 +40,17 @@ export function resolveLookupSeedsPath(): string | undefined {
 
 export function insertLookupSeedRows(db: Connection, worksheetName: string, rows: Row[]) {
   const time = now().toISOString()
-  const columns = columnNamesOf(db, worksheetName)
-  columns.delete('id')
+  const present = columnNamesOf(db, worksheetName)
+  const isWritable = (name: string) => name !== 'id' && present.has(name)
   runInTransaction(db, () => {
     for (const row of rows) {
-      const names = Object.keys(row).filter((name) => columns.has(name))
-      if (!names.length) continue
+      if (!Object.keys(row).some(isWritable)) continue
       const values: Row = { md_created_at: time, md_updated_at: time, ...row }
-      const written = [...new Set(['md_created_at', 'md_updated_at', ...names])]
+      const names = Object.keys(values).filter(isWritable)
       db.run(
-        `INSERT INTO ${quoteIdentifier(worksheetName)} (${written.map(quoteIdentifier).join(', ')})
-        VALUES (${written.map(() => '?').join(', ')})`,
-        written.map((name) => values[name]),
+        `INSERT INTO ${quoteIdentifier(worksheetName)} (${names.map(quoteIdentifier).join(', ')})
+        VALUES (${names.map(() => '?').join(', ')})`,
+        names.map((name) => values[name]),
       )
     }
   })

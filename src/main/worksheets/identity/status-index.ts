@@ -3,9 +3,8 @@ import {
   findIdCardColumn,
   findNameColumn,
   type PersonnelIdentitySets,
-  resolvePersonnelStatus,
+  type PersonnelStatus,
 } from '../../../shared/personnel.ts'
-import { SALARY_WORKSHEET_NAMES } from '../../../shared/salary.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
@@ -14,41 +13,50 @@ import type { Connection, SqlValue } from '../../app/database/connection.ts'
 import { quoteIdentifier } from '../../app/database/identifiers.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 
+/** In the order of precedence: the first worksheet that lists a person decides. */
+const SALARY_WORKSHEET_STATUSES = [
+  ['在职工资', '在职'],
+  ['退休工资', '退休'],
+  ['其他工资', '其他'],
+] as const
+
+interface ListedPerson {
+  name: string
+  status: PersonnelStatus
+  worksheets: Set<string>
+}
+
 /** Replaces the whole index by the people whom the salary worksheets list now. */
 export function rebuildPersonnelStatusIndex(db: Connection): PersonnelIdentitySets {
-  const names = new Map<string, string>()
-  const idsByWorksheet = SALARY_WORKSHEET_NAMES.map((worksheetName) => {
-    const worksheet = findWorksheetByName(worksheetName)
-    const rows = worksheet ? readWorksheetIdentityRows(db, worksheet) : []
-    for (const { idCard, name } of rows) names.set(idCard, names.get(idCard) || name)
-    return new Set(rows.map(({ idCard }) => idCard))
-  })
-  const [activeIds, retiredIds, otherIds] = idsByWorksheet as [
-    Set<string>,
-    Set<string>,
-    Set<string>,
-  ]
-  const sets = { activeIds, retiredIds, otherIds }
-
-  db.run('DELETE FROM personnel_status_index')
+  const people = readListedPeople(db)
   const time = now().toISOString()
-  for (const [idCard, name] of names) {
-    const sources = SALARY_WORKSHEET_NAMES.filter((_, index) => idsByWorksheet[index]?.has(idCard))
+  db.run('DELETE FROM personnel_status_index')
+  for (const [idCard, { name, status, worksheets }] of people) {
+    const isConflict = worksheets.has('在职工资') && worksheets.has('退休工资')
     db.run(
       `INSERT INTO personnel_status_index
         (id_card, name, status, source_tables, is_conflict, updated_at)
       VALUES (?, ?, ?, ?, ?, ?)`,
-      [
-        idCard,
-        name,
-        resolvePersonnelStatus(idCard, sets),
-        sources.join(','),
-        activeIds.has(idCard) && retiredIds.has(idCard),
-        time,
-      ],
+      [idCard, name, status, [...worksheets].join(','), isConflict, time],
     )
   }
-  return sets
+  const idsWith = (wanted: PersonnelStatus) =>
+    new Set([...people].filter(([, { status }]) => status === wanted).map(([idCard]) => idCard))
+  return { activeIds: idsWith('在职'), retiredIds: idsWith('退休'), otherIds: idsWith('其他') }
+}
+
+function readListedPeople(db: Connection): Map<string, ListedPerson> {
+  const people = new Map<string, ListedPerson>()
+  for (const [worksheetName, status] of SALARY_WORKSHEET_STATUSES) {
+    const worksheet = findWorksheetByName(worksheetName)
+    for (const { idCard, name } of worksheet ? readWorksheetIdentityRows(db, worksheet) : []) {
+      const person = people.get(idCard) ?? { name, status, worksheets: new Set() }
+      person.name ||= name
+      person.worksheets.add(worksheetName)
+      people.set(idCard, person)
+    }
+  }
+  return people
 }
 
 /** The rows that name a person, with the number in the form in which people are compared. */
