@@ -6,6 +6,6 @@ export {
   isDevIsolationMode,
   refuseInDevIsolation,
 } from './isolation.ts'
-export { devServerNetworkRules } from './network.ts'
+export { isolatedWindowOptions } from './network.ts'
 export { assertPreparedDatabaseFile, checkPreparedCopyDatabase } from './prepared-copy.ts'
 export { reRootInstance } from './re-root.ts'

@@ -1,8 +1,16 @@
 import type { MainWindowOptions } from '../../../shell/types.ts'
+import { isDevIsolationMode } from './isolation.ts'
 
 /** Port 9 of a name that never resolves: what is sent there is lost. */
 const BLOCKING_PROXY = 'http://blocked.qinghe.invalid:9'
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
+
+/** Keeps the main window of a developer's run by itself; adds nothing to the build a user runs. */
+export function isolatedWindowOptions(): Partial<MainWindowOptions> {
+  if (!isDevIsolationMode()) return {}
+  const address = process.env.PAYROLL_DEV_SERVER || undefined
+  return { address, followsPageTitle: false, ...devServerNetworkRules(address) }
+}
 
 /** Cuts the pages of a developer's run off from every network but its own development server. */
 export function devServerNetworkRules(

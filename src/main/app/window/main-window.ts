@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { MainWindow } from '../../../shell/types.ts'
 import { diagnosticsCodeHash, registerTrustedMainWindow } from '../auth/index.ts'
-import { devServerNetworkRules, isDevIsolationMode } from '../development/index.ts'
+import { isolatedWindowOptions } from '../development/index.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
 
@@ -11,7 +11,7 @@ export async function createMainWindow(): Promise<MainWindow> {
   const instance = appInstance()
   current = await shell().openMainWindow({
     title: instance.displayName,
-    followsPageTitle: !isDevIsolationMode(),
+    followsPageTitle: true,
     width: 1280,
     height: 820,
     minWidth: 1100,
@@ -22,7 +22,7 @@ export async function createMainWindow(): Promise<MainWindow> {
       bridgeArgument('instance-summary', JSON.stringify(instance)),
       bridgeArgument('diagnostics-code', diagnosticsCodeHash()),
     ].flat(),
-    ...(isDevIsolationMode() ? devServerNetworkRules(undefined) : {}),
+    ...isolatedWindowOptions(),
   })
   registerTrustedMainWindow(current)
   return current
