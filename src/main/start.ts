@@ -23,6 +23,7 @@ import {
   runScheduledRestoreAtStartup,
 } from './backup/index.ts'
 import { ensureSyncTableRegistry } from './sync/index.ts'
+import { startImportWatcher } from './worksheets/watch/index.ts'
 
 /** From the program's first moment to its open window. A start that can't go on says why and quits. */
 export async function startProgram(shell: Shell): Promise<void> {
@@ -58,6 +59,7 @@ async function openProgram(shell: Shell) {
   shell.answerRequests(answerRequest)
   await createMainWindow()
   await verifySyncTables()
+  if (!isDevIsolationMode()) void attempt(startImportWatcher, 'Excel 导入监听启动失败')
 }
 
 async function refuseWithoutBusinessRoot(message = '无法创建数据目录。') {

@@ -16,4 +16,40 @@ export interface ImportWatcherStatus {
   running: boolean
   /** Newest first. */
   logs: ImportWatcherLogEntry[]
+  monthlyPayroll: MonthlySourceDetection
+  annualAdjustment: AnnualAdjustmentSourceDetection
+}
+
+/** The newest source file of each kind that lies in the folder, and what they suffice for. */
+export interface MonthlySourceDetection {
+  mode:
+    | 'salary-social-tax'
+    | 'salary-social'
+    | 'salary-tax'
+    | 'salary-only'
+    | 'social-tax'
+    | 'social-only'
+    | 'missing-source'
+  salaryWorkbookPath?: string
+  salaryWorkbookName?: string
+  socialSecurityWorkbookPath?: string
+  socialSecurityWorkbookName?: string
+  taxWorkbookPath?: string
+  taxWorkbookName?: string
+  temporaryPayrollWorkbookPath?: string
+  temporaryPayrollWorkbookName?: string
+}
+
+export interface AnnualAdjustmentSourceDetection {
+  salaryWorkbookPath?: string
+  salaryWorkbookName?: string
+  housingAccountWorkbookPath?: string
+  housingAccountWorkbookName?: string
+  /** Newest first. */
+  insuranceDetailWorkbookPaths: string[]
+  insuranceDetailWorkbookNames: string[]
+  taxTemplateWorkbookPath?: string
+  taxTemplateWorkbookName?: string
+  socialBaseTemplateWorkbookPath?: string
+  socialBaseTemplateWorkbookName?: string
 }

@@ -5,6 +5,8 @@ export interface ImportOptions {
   integratedAutoConfirm?: boolean
   /** Lets the file change existing rows. */
   confirmUpdates?: boolean
+  /** Stored with the rows, so that the file is known as imported until it has been moved away. */
+  waitingFile?: string
 }
 
 export interface ImportBatchResult {

@@ -1,3 +1,4 @@
+export { findSalaryBriefHeaderRow } from './salary-brief.ts'
 export {
   applyTownshipAllowanceYearlyIncrement,
   incrementTownshipAllowanceForImportBatch,

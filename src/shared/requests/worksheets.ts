@@ -1,4 +1,5 @@
 import type { ImportWatcherStatus } from '../import-watcher.ts'
+import type { PersonnelExpensePlanPrefill } from '../personnel-funding.ts'
 import type { RecycleBinBatch, RecycleRestoreResult } from '../recycle-bin.ts'
 import type {
   RetirementRevertPreview,
@@ -66,7 +67,9 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  getPersonnelExpensePlanPrefill: request<LaterRequest>('personnel-expense-plan:prefill', {
+  getPersonnelExpensePlanPrefill: request<
+    (options?: { archive?: boolean }) => PersonnelExpensePlanPrefill
+  >('personnel-expense-plan:prefill', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

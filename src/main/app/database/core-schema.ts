@@ -10,6 +10,7 @@ export function bootstrapCoreSchema(db: Connection) {
     { name: 'worksheet_name', definition: 'TEXT' },
     { name: 'row_count', definition: 'INTEGER NOT NULL DEFAULT 0' },
     { name: 'message', definition: 'TEXT' },
+    { name: 'waiting_file', definition: 'TEXT' },
   ])
   addMissingColumns(db, 'import_batch_rows', [
     { name: 'action', definition: `TEXT NOT NULL DEFAULT 'insert'` },

@@ -4,6 +4,7 @@ import { requests } from '../../../shared/requests/index.ts'
 import { registerBackupIpc } from '../../backup/index.ts'
 import { registerWorksheetIpc } from '../../worksheets/index.ts'
 import { readAppSummary } from '../../worksheets/summary/index.ts'
+import { registerImportWatcherIpc } from '../../worksheets/watch/index.ts'
 import { registerWorkflowIpc } from '../../worksheets/workflows/index.ts'
 import { getAuthSession, loginUser, logoutUser } from '../auth/index.ts'
 import { shell } from '../environment.ts'
@@ -29,6 +30,7 @@ export function registerAppIpc() {
   registerSitesIpc()
   registerWorksheetIpc()
   registerWorkflowIpc()
+  registerImportWatcherIpc()
   registerBackupIpc()
 }
 

@@ -33,6 +33,10 @@ export function finishBatch(db: Connection, batchId: number, { rowCount, message
   )
 }
 
+export function markWaitingFile(db: Connection, batchId: number, waitingFile: string) {
+  db.run('UPDATE import_batches SET waiting_file = ? WHERE id = ?', [waitingFile, batchId])
+}
+
 /** The trace of an import whose rows were rolled back. */
 export function recordFailedBatch(
   db: Connection,

@@ -14,7 +14,7 @@ import {
   loadWorksheetDefinitions,
 } from '../definitions/index.ts'
 import { isSalaryWorksheetName, refreshPersonnelStatusesIn } from '../identity/index.ts'
-import { logImport, recordFailedBatch } from './batches.ts'
+import { logImport, markWaitingFile, recordFailedBatch } from './batches.ts'
 import { checkIntegratedImportPeriod } from './period-guard.ts'
 import { enqueueSerialBusinessTask } from './queue.ts'
 import { assertRetirementDirection } from './retirement-guard.ts'
@@ -70,7 +70,9 @@ async function importRowsIntoWorksheet(
         return writeBatch(db, batch)
       })
       refreshPersonnelStatusesIn(db)
-      return combineResults(results, worksheet)
+      const result = combineResults(results, worksheet)
+      if (options.waitingFile) markWaitingFile(db, result.id, options.waitingFile)
+      return result
     })
   } catch (error) {
     const failed = written?.worksheet

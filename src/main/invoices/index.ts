@@ -1,0 +1,1 @@
+export { shouldRouteToInvoiceWorkbookFile } from './register-workbook.ts'

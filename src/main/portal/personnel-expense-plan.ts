@@ -1,0 +1,34 @@
+import type {
+  FundingTableUnitRow,
+  PersonnelExpensePlanPrefill,
+} from '../../shared/personnel-funding.ts'
+import type { UnitSettings } from '../../shared/settings.ts'
+
+/** Narrows a funding table of many units to the own one; when none matches, all of them stay. */
+export function filterPersonnelExpensePlanRows(
+  prefill: PersonnelExpensePlanPrefill,
+  { unitImportCode, unitFullName }: UnitSettings,
+): PersonnelExpensePlanPrefill {
+  if (!prefill.ok || prefill.rows.length <= 1) return prefill
+  const ownCode = withoutBlanks(unitImportCode)
+  const ownName = withoutLeadingCode(unitFullName)
+  const isOwn = ({ budgetCode = '', unitName }: FundingTableUnitRow) => {
+    const name = withoutLeadingCode(unitName)
+    return (
+      (ownCode !== '' && withoutBlanks(budgetCode) === ownCode) ||
+      (ownName !== '' && name !== '' && (name.includes(ownName) || ownName.includes(name)))
+    )
+  }
+  const rows = prefill.rows.filter(isOwn)
+  if (!rows.length) return prefill
+  const note = `已按单位设置过滤为 ${rows.length} 个单位`
+  return { ...prefill, rows, message: [prefill.message, note].filter(Boolean).join('；') }
+}
+
+function withoutLeadingCode(name: string): string {
+  return withoutBlanks(name).replace(/^\d{3,}/, '')
+}
+
+function withoutBlanks(text: string): string {
+  return text.replace(/\s+/g, '')
+}

@@ -1,0 +1,93 @@
+import { mkdir } from 'node:fs/promises'
+import { setTimeout as wait } from 'node:timers/promises'
+import { type FSWatcher, watch } from 'chokidar'
+import { messageOf } from '../../../shared/text.ts'
+import { guardDevIsolatedPath, refuseInDevIsolation } from '../../app/development/index.ts'
+import { importedFolder, importFailedFolder, importFolderPath } from '../../app/instance/index.ts'
+import { trackRunningOperation } from '../../app/requests/index.ts'
+import { describeFile, isWatchedImportFile, listWatchFolderWorkbooks, pathKey } from './files.ts'
+import { forgetReceiptsOfMovedFiles } from './moves.ts'
+import { defer, listDeferredFiles, processWatchedImportFile } from './process-file.ts'
+
+const SETTLED_AFTER_MS = 1200
+const SETTLE_CHECK_MS = 250
+const SETTLE_LIMIT_MS = 30_000
+const PAUSE_AFTER_FILE_MS = 2500
+const RETRY_MS = 30_000
+
+let watcher: FSWatcher | undefined
+let retryTimer: NodeJS.Timeout | undefined
+let lastFile: Promise<void> = Promise.resolve()
+const queuedFiles = new Set<string>()
+
+export function isImportWatcherRunning(): boolean {
+  return watcher !== undefined
+}
+
+/** The folder into which users drop their workbooks. */
+export function getImportWatchFolderPath(): string {
+  return importFolderPath()
+}
+
+export async function ensureImportWatchFolders() {
+  for (const folder of [importFolderPath(), importedFolder(), importFailedFolder()])
+    await mkdir(guardDevIsolatedPath(folder), { recursive: true })
+}
+
+/** Takes in what lies in the folder and whatever is dropped there from now on. */
+export async function watchImportFolder() {
+  refuseInDevIsolation('自动导入监听')
+  await ensureImportWatchFolders()
+  await forgetReceiptsOfMovedFiles()
+  await watcher?.close()
+  watcher = watch(importFolderPath(), {
+    depth: 0,
+    ignoreInitial: true,
+    ignored: (path) => [importedFolder(), importFailedFolder()].includes(path),
+    awaitWriteFinish: { stabilityThreshold: SETTLED_AFTER_MS, pollInterval: SETTLE_CHECK_MS },
+  })
+    .on('add', enqueueWatchedImportFile)
+    .on('error', (error) => console.error('[import-watcher] 监听数据导入文件夹出错', error))
+
+  clearInterval(retryTimer)
+  retryTimer = setInterval(() => listDeferredFiles().forEach(enqueueWatchedImportFile), RETRY_MS)
+  retryTimer.unref()
+  for (const file of await listWatchFolderWorkbooks(importFolderPath()))
+    enqueueWatchedImportFile(file.path)
+}
+
+/** One file after another; one that waits already is not queued again. */
+export function enqueueWatchedImportFile(filePath: string) {
+  const key = pathKey(filePath)
+  if (!isWatchedImportFile(filePath) || queuedFiles.has(key)) return
+  queuedFiles.add(key)
+  lastFile = lastFile.then(async () => {
+    try {
+      if (await hasSettled(filePath))
+        await trackRunningOperation('导入文件', () => processWatchedImportFile(filePath))
+    } catch (error) {
+      defer(filePath, `文件暂时无法处理，稍后自动重试：${messageOf(error)}`)
+    }
+    await wait(PAUSE_AFTER_FILE_MS, undefined, { ref: false })
+    queuedFiles.delete(key)
+  })
+}
+
+/** Waits until nobody writes to the file any more; false when it has gone. */
+async function hasSettled(filePath: string): Promise<boolean> {
+  const startedAt = performance.now()
+  let signature: string | undefined
+  let unchangedSince = startedAt
+  while (true) {
+    const file = await describeFile(filePath)
+    if (!file) return false
+    const time = performance.now()
+    if (file.signature !== signature) {
+      signature = file.signature
+      unchangedSince = time
+    }
+    if (time - unchangedSince >= SETTLED_AFTER_MS || time - startedAt >= SETTLE_LIMIT_MS)
+      return true
+    await wait(SETTLE_CHECK_MS)
+  }
+}
