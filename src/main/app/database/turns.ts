@@ -101,6 +101,7 @@ async function continueTransaction<T>(execute: () => T): Promise<T> {
 }
 
 function timeOut({ connection, end }: WaitingTransaction) {
+  end()
   try {
     if (connection.isInTransaction) connection.exec('ROLLBACK')
   } catch (error) {
@@ -111,5 +112,4 @@ function timeOut({ connection, end }: WaitingTransaction) {
   } catch (error) {
     console.error('[db] 超时连接关闭失败', error)
   }
-  end()
 }
