@@ -1,18 +1,14 @@
 import assert from 'node:assert/strict'
-import { after, before, beforeEach, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../tests/support/business.ts'
-import type { Connection } from '../app/database/connection.ts'
+import { after, beforeEach, test } from 'node:test'
+import { openBusiness } from '../../../tests/support/business.ts'
 import {
   applyTownshipAllowanceYearlyIncrement,
   incrementTownshipAllowanceForImportBatch,
 } from './township-increment.ts'
 
-let business: TestBusiness
-let db: Connection
-before(async () => {
-  business = await openBusiness()
-  db = business.db
-})
+const business = await openBusiness()
+const { db } = business
+after(() => business.close())
 beforeEach(() =>
   db.exec(`
     DELETE FROM app_settings;
@@ -25,7 +21,6 @@ beforeEach(() =>
       ('吴三', 5, 5, 200, ''),
       ('郑四', 0.5, 0.5, 200, '2024年')`),
 )
-after(() => business.close())
 
 const rows = () =>
   db

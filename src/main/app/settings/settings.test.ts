@@ -1,22 +1,17 @@
 import assert from 'node:assert/strict'
-import { after, before, beforeEach, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
+import { after, beforeEach, test } from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
 import { DEFAULT_UNIT_SETTINGS } from '../../../shared/settings.ts'
-import type { Connection } from '../database/connection.ts'
 import { readMonthlyPayrollSettings, saveMonthlyPayrollSettings } from './monthly-payroll.ts'
 import { resolveSchoolUnitSettings, seedSchoolDirectory } from './schools.ts'
 import { getSetting, isSyncedSettingKey, setSetting } from './store.ts'
 import { readUnitSettings, saveUnitSettings } from './unit.ts'
 import { getUnitSettingsLockState } from './unit-lock.ts'
 
-let business: TestBusiness
-let db: Connection
-before(async () => {
-  business = await openBusiness()
-  db = business.db
-})
-beforeEach(() => db.exec('DELETE FROM app_settings; DELETE FROM 在职工资; DELETE FROM 新房补'))
+const business = await openBusiness()
+const { db } = business
 after(() => business.close())
+beforeEach(() => db.exec('DELETE FROM app_settings; DELETE FROM 在职工资; DELETE FROM 新房补'))
 
 test('the unit answers for its own keys', () => {
   assert.equal(getSetting(db, 'unit_name'), '')

@@ -2,35 +2,34 @@ import assert from 'node:assert/strict'
 import { copyFileSync, mkdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, before, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
+import { openBusiness } from '../../../../tests/support/business.ts'
 import type { WorksheetDefinition, WorksheetField } from '../../../shared/worksheets.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
 import { mergeWorksheetFields } from './merge.ts'
 import { applyWorksheetFieldEdits } from './save.ts'
 
-let business: TestBusiness
-let definitionsFile: string
-before(async () => {
-  business = await openBusiness()
-  const { folders } = business.shell
-  const resources = path.join(business.root, 'resources')
-  definitionsFile = path.join(resources, 'docs', 'data', 'worksheets-retained.json')
-  mkdirSync(path.dirname(definitionsFile), { recursive: true })
-  copyFileSync(
-    path.join(folders.resources, 'docs', 'data', 'worksheets-retained.json'),
-    definitionsFile,
-  )
-  Object.assign(folders, { resources })
+const DEFINITIONS = path.join('docs', 'data', 'worksheets-retained.json')
 
-  const { worksheetId, fields } = getWorksheetByName('新房补')
-  await applyWorksheetFieldEdits(worksheetId, [...fields, field({ name: 'Rate', controlType: 6 })])
-})
+const business = await openBusiness()
 after(() => business.close())
+
+// The definitions are written here, so the test works on a copy of its own.
+const { folders } = business.shell
+const resources = path.join(business.root, 'resources')
+const definitionsFile = path.join(resources, DEFINITIONS)
+mkdirSync(path.dirname(definitionsFile), { recursive: true })
+copyFileSync(path.join(folders.resources, DEFINITIONS), definitionsFile)
+Object.assign(folders, { resources })
 
 const field = (values: Partial<WorksheetField>): WorksheetField => ({
   fieldId: '',
   name: '',
   ...values,
+})
+
+before(async () => {
+  const { worksheetId, fields } = getWorksheetByName('新房补')
+  await applyWorksheetFieldEdits(worksheetId, [...fields, field({ name: 'Rate', controlType: 6 })])
 })
 
 test('built-in fields keep what they are, custom ones take the edits', () => {

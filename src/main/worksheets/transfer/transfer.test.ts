@@ -1,19 +1,15 @@
 import assert from 'node:assert/strict'
-import { after, before, beforeEach, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { after, beforeEach, test } from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
 import { previewRetirementRevert, revertRetirementTransfer } from './revert.ts'
 import { previewRetirementTransfer, transferActiveEmployeeToRetired } from './transfer.ts'
 
 const LIN = '11010119650101001X'
 const ZHOU = '110101196601010020'
 
-let business: TestBusiness
-let db: Connection
-before(async () => {
-  business = await openBusiness()
-  db = business.db
-})
+const business = await openBusiness()
+const { db } = business
+after(() => business.close())
 beforeEach(() =>
   db.exec(`
     DELETE FROM 在职工资;
@@ -30,7 +26,6 @@ beforeEach(() =>
     VALUES ('林一', '${LIN}', '在职'), ('周二', '${ZHOU}', '在职');
     INSERT INTO monthly_payroll_runs (year, month) VALUES (2025, 3)`),
 )
-after(() => business.close())
 
 const idOf = (name: string) =>
   db.get<{ id: number }>('SELECT id FROM 在职工资 WHERE 姓名 = ?', [name])?.id ?? 0

@@ -1,20 +1,15 @@
 import assert from 'node:assert/strict'
-import { after, before, beforeEach, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
+import { after, beforeEach, test } from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
 import { type WorkflowResult, workflowSuccessResult } from '../../../shared/workflows.ts'
-import type { Connection } from '../../app/database/connection.ts'
 import { listLookupFailures } from './failures.ts'
 import type { WorkflowRegistryEntry } from './registry.ts'
 import { runRegisteredWorkflow, runWorkflow } from './runner.ts'
 
-let business: TestBusiness
-let db: Connection
-before(async () => {
-  business = await openBusiness()
-  db = business.db
-})
-beforeEach(() => db.exec('DELETE FROM lookup_failures'))
+const business = await openBusiness()
+const { db } = business
 after(() => business.close())
+beforeEach(() => db.exec('DELETE FROM lookup_failures'))
 
 const reasons = () => listLookupFailures(db, { workflow: '试算' }).rows.map((row) => row.reason)
 
