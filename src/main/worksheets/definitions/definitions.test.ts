@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict'
+import test from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { type Connection, closeDatabase, getDatabase } from '../../app/database/index.ts'
+import {
+  findWorksheetColumn,
+  getWorksheetById,
+  getWorksheetByName,
+  getWorksheetLocalColumns,
+  LOOKUP_WORKSHEET_NAMES,
+  loadWorksheetDefinitions,
+  requireWorksheetColumn,
+} from './index.ts'
+
+test('the shipped worksheets fit what the program relies on', async () => {
+  await using _business = await openBusiness()
+  const worksheets = loadWorksheetDefinitions()
+  assert.equal(new Set(worksheets.map(({ worksheetId }) => worksheetId)).size, worksheets.length)
+  for (const worksheet of worksheets) {
+    const names = worksheet.fields.map(({ name }) => name)
+    assert.equal(new Set(names).size, names.length, worksheet.name)
+    assert.equal(worksheet.fieldCount, names.length, worksheet.name)
+    for (const name of names) assert.doesNotMatch(name, /^(id|md_)/i)
+    if (isSalaryWorksheetName(worksheet.name))
+      assert.equal(findWorksheetColumn(worksheet, '人员状态'), undefined)
+  }
+  assert.equal(getWorksheetById('local-hr-detail').name, '在编教职工基本信息')
+  // The portal reads the columns by position.
+  const salary = getWorksheetLocalColumns(getWorksheetByName('在职工资'))
+  assert.deepEqual(
+    [0, 7, 24, 42, 44].map((position) => salary[position]?.columnName),
+    ['单位编码', '证件号码', '基础绩效奖', '实发合计', '备注一'],
+  )
+})
+
+test('an unknown worksheet or field is named', async () => {
+  await using _business = await openBusiness()
+  assert.throws(() => getWorksheetByName('工资'), { message: '未找到工作表：工资' })
+  assert.throws(() => requireWorksheetColumn(getWorksheetByName('新房补'), '职称'), {
+    message: '工作表 "新房补" 缺少字段 "职称"',
+  })
+})
+
+test('only an empty lookup worksheet is filled at the start', async () => {
+  await using business = await openBusiness()
+  const rowsOf = (db: Connection) =>
+    LOOKUP_WORKSHEET_NAMES.map((name) => Number(db.get(`SELECT COUNT(*) AS n FROM ${name}`)?.n))
+  const seeded = rowsOf(business.db)
+  assert.ok(seeded[0] && seeded[1] && seeded[2])
+  const times = business.db.all('SELECT DISTINCT md_created_at, md_updated_at FROM 薪级工资对照')
+  assert.equal(times.length, 1)
+  assert.ok(times[0]?.md_created_at)
+
+  business.db.exec('DELETE FROM 岗位工资对照 WHERE id > 1; DELETE FROM 薪级工资对照')
+  await closeDatabase()
+  assert.deepEqual(rowsOf(await getDatabase()), [1, ...seeded.slice(1)])
+})
