@@ -56,6 +56,8 @@ export interface ShellFolders {
 }
 
 export interface MainWindowOptions {
+  /** A development server's page; the built pages unless given. */
+  address?: string
   title: string
   /** False keeps `title` whatever the page calls itself. */
   followsPageTitle: boolean

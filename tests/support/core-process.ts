@@ -1,4 +1,4 @@
-/** The process behind `startTestCore`: the real core on a scripted shell, led by messages. */
+/** The process behind `startTestCore`: the real core on a scripted shell, led by its test. */
 
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,25 +7,16 @@ import type { SqlValue } from '../../src/main/app/database/connection.ts'
 import { getDatabase } from '../../src/main/app/database/index.ts'
 import { appInstance } from '../../src/main/app/instance/index.ts'
 import { startProgram } from '../../src/main/start.ts'
-import type { CoreCall, CoreMessage, CoreSettings } from './core.ts'
+import type { MainWindow, MainWindowOptions, RequestSender } from '../../src/shell/types.ts'
+import type { CoreSettings } from './core.ts'
+import { Peer } from './peer.ts'
 import { createScriptedShell, type DialogAnswer } from './scripted-shell.ts'
 
 const settings: CoreSettings = JSON.parse(process.env.TEST_CORE_SETTINGS ?? '{}')
 if (settings.now) setNow(new Date(settings.now))
 
-let hasQuit = false
-const shell = createScriptedShell({
-  ...settings,
-  onAction(action) {
-    hasQuit ||= action.kind === 'quit'
-    tell(action, () => {
-      if (action.kind === 'quit') process.exit()
-    })
-  },
-})
-
-const calls: Record<string, (...values: never[]) => unknown> = {
-  request: shell.request,
+const test = new Peer(process, {
+  request: (channel: string, ...values: unknown[]) => shell.request(channel, ...values),
   queueDialogs: (answers: DialogAnswer[]) => shell.queueDialogs(answers),
   setNow: (text: string) => setNow(new Date(text)),
   stop: () => shell.quit(),
@@ -42,21 +33,43 @@ const calls: Record<string, (...values: never[]) => unknown> = {
     const file = join(appInstance().dataRoot, 'logs', `main-${date}.log`)
     return existsSync(file) ? readFileSync(file, 'utf8') : ''
   },
-}
 
-process.on('disconnect', () => process.exit())
-process.on('message', async ({ id, name, values }: CoreCall) => {
-  try {
-    tell({ kind: 'answer', id, value: await calls[name](...(values as never[])) })
-  } catch (error) {
-    tell({ kind: 'answer', id, error: error instanceof Error ? error.message : String(error) })
-  }
+  answerRequest: (sender: RequestSender, channel: string, values: unknown[]) =>
+    shell.answerRequest(sender, channel, values),
+
+  async answerSafeFile(address: string, method: string) {
+    const response = await shell.answerSafeFile(new Request(address, { method }))
+    const body = new Uint8Array(await response.arrayBuffer())
+    return { status: response.status, headers: [...response.headers], body }
+  },
+
+  windowClosed: () => shell.emit('all-windows-closed'),
 })
 
-await startProgram(shell)
-if (!hasQuit) tell({ kind: 'ready', instance: appInstance() })
+let hasQuit = false
+const shell = createScriptedShell({
+  ...settings,
+  openMainWindow: settings.hasWindow ? openTestWindow : undefined,
+  async onAction(action) {
+    hasQuit ||= action.kind === 'quit'
+    await test.call('act', action)
+    if (action.kind === 'quit') process.exit()
+  },
+})
 
-function tell(message: CoreMessage, sent = () => {}) {
-  if (process.connected) process.send?.(message, undefined, undefined, sent)
-  else sent()
+process.on('disconnect', () => process.exit())
+await startProgram(shell)
+if (!hasQuit) test.call('started', appInstance())
+
+/** The window lives in the test's process, which leads its page. */
+async function openTestWindow(options: MainWindowOptions): Promise<MainWindow> {
+  const { allowsRequest, ...plain } = options
+  const { pageId, pageAddress } = await test.call('openWindow', plain)
+  return {
+    pageId,
+    pageAddress,
+    isDestroyed: false,
+    focus() {},
+    send: (event, payload) => test.call('act', { kind: 'event', event, payload }),
+  }
 }

@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { AppInstance } from '../../src/shared/instance.ts'
 import type { AuthSession } from '../../src/shared/session.ts'
+import type { MainWindow, MainWindowOptions } from '../../src/shell/types.ts'
+import { Peer } from './peer.ts'
 import type { DialogAnswer, ShellAction, ShownDialog } from './scripted-shell.ts'
 
 export interface TestCoreOptions {
@@ -48,25 +50,30 @@ export interface TestCore {
   setNow(text: string): Promise<void>
   /** Starts the program again on the same drive; options not given stay as they were. */
   restart(options?: TestCoreOptions): Promise<void>
+  /** Ends the process at once, as a power cut would; `restart` starts it again. */
+  kill(): Promise<void>
   stop(): Promise<void>
 }
 
 /** What the core's process reads at its start. */
-export type CoreSettings = TestCoreOptions & { root: string }
-export interface CoreCall {
-  id: number
-  name: string
-  values: unknown[]
+export type CoreSettings = TestCoreOptions & { root: string; hasWindow?: boolean }
+
+export interface TestWindow extends MainWindow {
+  close(): Promise<void>
 }
-export type CoreMessage =
-  | ShellAction
-  | { kind: 'ready'; instance: AppInstance }
-  | { kind: 'answer'; id: number; value?: unknown; error?: string }
 
 const defaultPassword = '246810'
 
 /** Starts the real core in a process of its own, on a fresh business drive. */
-export async function startTestCore(options: TestCoreOptions = {}): Promise<TestCore> {
+export function startTestCore(options: TestCoreOptions = {}): Promise<TestCore> {
+  return driveCore(options)
+}
+
+/** `openWindow` shows the program's main window; without it a scripted one stands in. */
+export async function driveCore(
+  options: TestCoreOptions,
+  openWindow?: (options: MainWindowOptions, core: Peer, root: string) => Promise<TestWindow>,
+): Promise<TestCore> {
   const root = options.root ?? freshRoot()
   const events: { event: string; payload: unknown }[] = []
   const opened: string[] = []
@@ -77,33 +84,50 @@ export async function startTestCore(options: TestCoreOptions = {}): Promise<Test
 
   async function launch(): Promise<CoreProcess> {
     let next: Promise<CoreProcess> | undefined
-    const core = new CoreProcess({ ...current, root }, (action) => {
-      if (action.kind === 'event') events.push({ event: action.event, payload: action.payload })
-      if (action.kind === 'opened') opened.push(action.path)
-      if (action.kind === 'shown') shown.push(action.dialog)
-      if (action.kind === 'answered') current = { ...current, dialogs: current.dialogs?.slice(1) }
-      if (action.kind === 'quit' && action.relaunchArguments) {
-        current = { ...current, args: action.relaunchArguments }
-        running = next = core.ended.then(launch)
-        next.catch(() => {})
-      }
-    })
+    let window: TestWindow | undefined
+    const core = new CoreProcess(
+      { ...current, root, hasWindow: openWindow !== undefined },
+      {
+        act(action: ShellAction) {
+          if (action.kind === 'event') {
+            events.push({ event: action.event, payload: action.payload })
+            window?.send(action.event, action.payload)
+          }
+          if (action.kind === 'opened') opened.push(action.path)
+          if (action.kind === 'shown') shown.push(action.dialog)
+          if (action.kind === 'answered')
+            current = { ...current, dialogs: current.dialogs?.slice(1) }
+          if (action.kind === 'quit' && action.relaunchArguments) {
+            current = { ...current, args: action.relaunchArguments }
+            running = next = core.ended.then(launch)
+            next.catch(() => {})
+          }
+        },
+        async openWindow(options: MainWindowOptions) {
+          window = await openWindow?.(options, core.peer, root)
+          return { pageId: window?.pageId, pageAddress: window?.pageAddress }
+        },
+      },
+    )
+    core.ended = core.ended.then(() => window?.close())
     try {
       await core.started
       latest = core
       return core
     } catch (error) {
       if (next) return next
-      throw error
+      const boxes = shown.map((box) => (box.kind === 'error' ? `${box.title}\n${box.text}\n` : ''))
+      throw new Error(boxes.join('') + (error as Error).message)
     }
   }
 
-  const call = async (name: string, ...values: unknown[]) => (await running).call(name, values)
+  const call = async (name: string, ...values: unknown[]) =>
+    (await running).peer.call(name, ...values)
   const request = (channel: string, ...values: unknown[]) => call('request', channel, ...values)
 
-  async function stop() {
+  async function end(how: 'stop' | 'kill') {
     const core = await running.catch(() => undefined)
-    core?.stop()
+    core?.[how]()
     await core?.ended
   }
 
@@ -135,12 +159,13 @@ export async function startTestCore(options: TestCoreOptions = {}): Promise<Test
       await call('setNow', text)
     },
     async restart(changes) {
-      await stop()
+      await end('stop')
       current = { ...current, ...changes }
       running = launch()
       await running
     },
-    stop,
+    kill: () => end('kill'),
+    stop: () => end('stop'),
   }
 }
 
@@ -148,20 +173,15 @@ export async function startTestCore(options: TestCoreOptions = {}): Promise<Test
 class CoreProcess {
   instance!: AppInstance
   readonly started: Promise<void>
-  readonly ended: Promise<void>
+  ended: Promise<void>
+  readonly peer: Peer
   readonly #process: ChildProcess
-  readonly #calls = new Map<number, PromiseWithResolvers<unknown>>()
-  #lastId = 0
-  #output = ''
 
-  constructor(settings: CoreSettings, onAction: (action: ShellAction) => void) {
+  constructor(settings: CoreSettings, answers: Record<string, (...values: never[]) => unknown>) {
     const { env, password = defaultPassword, ...rest } = settings
-    const shown: string[] = []
-    const started = Promise.withResolvers<void>()
-    this.started = started.promise
-    this.#process = fork(join(import.meta.dirname, 'core-process.ts'), {
+    const process = fork(join(import.meta.dirname, 'core-process.ts'), {
       env: {
-        ...process.env,
+        ...globalThis.process.env,
         PAYROLL_LOGIN_PASSWORD: password,
         ...env,
         TEST_CORE_SETTINGS: JSON.stringify(rest),
@@ -169,51 +189,35 @@ class CoreProcess {
       serialization: 'advanced',
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     })
-    for (const stream of [this.#process.stdout, this.#process.stderr])
+    let output = ''
+    for (const stream of [process.stdout, process.stderr])
       stream?.on('data', (chunk) => {
-        this.#output = (this.#output + chunk).slice(-4000)
+        output = (output + chunk).slice(-4000)
       })
 
-    this.#process.on('message', (message: CoreMessage) => {
-      if (message.kind === 'ready') {
-        this.instance = message.instance
+    const started = Promise.withResolvers<void>()
+    this.started = started.promise
+    this.#process = process
+    this.peer = new Peer(process, {
+      ...answers,
+      started: (instance: AppInstance) => {
+        this.instance = instance
         started.resolve()
-      } else if (message.kind === 'answer') {
-        const answer = this.#calls.get(message.id)
-        this.#calls.delete(message.id)
-        if (message.error === undefined) answer?.resolve(message.value)
-        else answer?.reject(new Error(message.error))
-      } else {
-        if (message.kind === 'shown' && message.dialog.kind === 'error')
-          shown.push(`${message.dialog.title}\n${message.dialog.text}`)
-        onAction(message)
-      }
+      },
     })
-
-    this.ended = new Promise((resolve) => {
-      this.#process.on('close', () => {
-        const reason = shown.join('\n') || this.#output || 'without a word'
-        const error = new Error(`The core has ended: ${reason}`)
-        started.reject(error)
-        for (const call of this.#calls.values()) call.reject(error)
-        resolve()
-      })
+    this.ended = once(process, 'close').then(() => {
+      const error = new Error(`The core has ended. ${output}`)
+      started.reject(error)
+      this.peer.end(error)
     })
-  }
-
-  call(name: string, values: unknown[]) {
-    const id = ++this.#lastId
-    const answer = Promise.withResolvers<unknown>()
-    this.#calls.set(id, answer)
-    const message: CoreCall = { id, name, values }
-    if (this.#process.connected) this.#process.send(message)
-    else answer.reject(new Error('The core has ended'))
-    // biome-ignore lint/suspicious/noExplicitAny: each caller knows its answer
-    return answer.promise as Promise<any>
   }
 
   stop() {
-    this.call('stop', []).catch(() => {})
+    this.peer.call('stop').catch(() => {})
+  }
+
+  kill() {
+    this.#process.kill('SIGKILL')
   }
 }
 
@@ -226,7 +230,8 @@ function freshRoot() {
 /** Lets other tools drive a core: one JSON line in, one out. */
 async function serveLines() {
   let core: Promise<TestCore> | undefined
-  const answers = createInterface({ input: process.stdin }).on('line', async (line) => {
+
+  async function serve(line: string) {
     const { id, call, args = [] } = JSON.parse(line)
     try {
       if (call === 'start') core = startTestCore(...(args as [TestCoreOptions?]))
@@ -236,9 +241,15 @@ async function serveLines() {
     } catch (error) {
       print({ id, ok: false, error: (error as Error).message })
     }
-  })
-  await once(answers, 'close')
-  await (await core)?.stop()
+  }
+
+  const answers: Promise<void>[] = []
+  for await (const line of createInterface({ input: process.stdin })) answers.push(serve(line))
+  await Promise.all(answers)
+  await core?.then(
+    ({ stop }) => stop(),
+    () => {},
+  )
 }
 
 function print(answer: object) {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { cpSync, existsSync, symlinkSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { createSecureStorage, type KeyStore } from '../../src/shell/secure-storage.ts'
@@ -52,6 +52,7 @@ export interface ScriptedShell extends Shell {
   request(channel: string, ...values: unknown[]): Promise<unknown>
   answerRequest: RequestAnswer
   answerSafeFile(request: Request): Promise<Response>
+  emit(event: string): void
   queueDialogs(answers: readonly DialogAnswer[]): void
 }
 
@@ -101,7 +102,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     folders: {
       businessDrive: root,
       desktop: join(root, 'desktop'),
-      resources: projectFolder,
+      resources: shippedData(root),
       working: projectFolder,
       get userData() {
         return userData
@@ -137,6 +138,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     answerSafeFiles(answer) {
       answerSafeFile = answer
     },
+    emit,
     answerRequest: (...request) => answerRequest(...request),
     answerSafeFile: (request) => answerSafeFile(request),
     request(channel, ...values) {
@@ -183,6 +185,17 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
       },
     },
   }
+}
+
+/** Like the project's own, but with worksheet definitions that the program may rewrite. */
+function shippedData(root: string): string {
+  const folder = join(root, 'shipped')
+  if (!existsSync(folder)) {
+    cpSync(join(projectFolder, 'docs', 'data'), join(folder, 'docs', 'data'), { recursive: true })
+    for (const name of ['installer', 'resources'])
+      symlinkSync(join(projectFolder, name), join(folder, name), 'junction')
+  }
+  return folder
 }
 
 function pressedButton(box: MessageBox, answer: DialogAnswer) {

@@ -1,0 +1,46 @@
+import { mkdir, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+
+const project = resolve(import.meta.dirname, '..')
+const built = join(project, 'dist')
+const sourceFolders = ['src/ui', 'src/shared']
+const sourceFiles = ['vite.config.ts', 'package-lock.json']
+
+/** Builds the pages when they are older than their sources. */
+export async function preparePages() {
+  const startedAt = new Date()
+  const builtAt = await stat(join(built, 'index.html')).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  )
+  if ((await newestChange()) < builtAt) return
+
+  const { build } = await import('vite')
+  const fresh = join(project, 'node_modules', '.cache', `pages-${process.pid}`)
+  await mkdir(fresh, { recursive: true })
+  await build({
+    configFile: join(project, 'vite.config.ts'),
+    logLevel: 'warn',
+    build: { outDir: fresh },
+  })
+  // What is edited during the build makes the pages old again.
+  await utimes(join(fresh, 'index.html'), startedAt, startedAt)
+  // Swapped in whole: a running program never meets half of the pages.
+  const old = `${fresh}-old`
+  await rename(built, old).catch(() => {})
+  await rename(fresh, built)
+  await rm(old, { recursive: true, force: true })
+}
+
+/** Folders count too: a deleted file leaves no other trace. */
+async function newestChange() {
+  const below = await Promise.all(sourceFolders.map(filesBelow))
+  const paths = [...sourceFolders, ...sourceFiles, ...below.flat()]
+  const changes = await Promise.all(paths.map((path) => stat(join(project, path))))
+  return Math.max(...changes.map(({ mtimeMs }) => mtimeMs))
+}
+
+async function filesBelow(folder: string) {
+  const names = await readdir(join(project, folder), { recursive: true })
+  return names.map((name) => join(folder, name))
+}

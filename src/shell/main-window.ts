@@ -1,0 +1,118 @@
+import type { CDPSession, Page } from 'playwright-core'
+import { openBrowserWindow } from './browser.ts'
+import type { MainWindow, MainWindowOptions } from './types.ts'
+import { answerWindow, type WindowAnswers } from './window-requests.ts'
+
+/** Never resolves; `answerWindow` catches it before any network. */
+const builtPages = 'https://app.qinghe.invalid/'
+
+export interface MainWindowSurroundings extends WindowAnswers {
+  profileFolder: string
+  isVisible: boolean
+  onClosed: () => void
+}
+
+export interface BrowserMainWindow extends MainWindow {
+  readonly page: Page
+  close(): Promise<void>
+}
+
+let lastPageId = 0
+
+export async function openMainWindow(
+  options: MainWindowOptions,
+  surroundings: MainWindowSurroundings,
+): Promise<BrowserMainWindow> {
+  const { isVisible, profileFolder } = surroundings
+  const { browserSwitches: switches, ...look } = options
+  const page = await openBrowserWindow({ ...look, switches, isVisible, profileFolder })
+  const context = page.context()
+  const browser = await context.newCDPSession(page)
+  const window = { page, pageId: ++lastPageId, pageAddress: options.address ?? builtPages }
+
+  page.on('close', surroundings.onClosed)
+  context.on('page', (other) => other.close())
+  await answerWindow(window, options, surroundings)
+  await page.addInitScript(preparePage, {
+    startArguments: options.bridgeArguments,
+    fixedTitle: options.followsPageTitle ? undefined : options.title,
+    minWidth: options.minWidth,
+    minHeight: options.minHeight,
+  })
+  if (options.isMaximized && isVisible) await setWindowState(browser, 'maximized')
+  // Not awaited: the caller must know the window before its page sends the first request.
+  showPage(browser, window).catch(ignoreClosedPage)
+
+  return {
+    ...window,
+    get isDestroyed() {
+      return page.isClosed()
+    },
+    focus() {
+      bringToFront(browser, page).catch(ignoreClosedPage)
+    },
+    send(event, payload) {
+      page.evaluate(dispatchCoreEvent, { event, payload }).catch(ignoreClosedPage)
+    },
+    close: () => context.close(),
+  }
+}
+
+function ignoreClosedPage() {}
+
+async function showPage(browser: CDPSession, window: { page: Page; pageAddress: string }) {
+  await window.page.goto(window.pageAddress)
+  // Otherwise “back” would lead to the empty page that the window began with.
+  await browser.send('Page.resetNavigationHistory')
+}
+
+async function bringToFront(browser: CDPSession, page: Page) {
+  const { bounds } = await browser.send('Browser.getWindowForTarget')
+  if (bounds.windowState === 'minimized') await setWindowState(browser, 'normal')
+  await page.bringToFront()
+}
+
+async function setWindowState(browser: CDPSession, windowState: 'normal' | 'maximized') {
+  const { windowId } = await browser.send('Browser.getWindowForTarget')
+  await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}
+
+interface PagePreparation {
+  startArguments: readonly string[]
+  fixedTitle?: string
+  minWidth: number
+  minHeight: number
+}
+
+/** Runs in the page, before any of its own scripts. */
+function preparePage({ startArguments, fixedTitle, minWidth, minHeight }: PagePreparation) {
+  if (window !== window.top) return
+  globalThis.startArguments = startArguments
+
+  let resized = 0
+  addEventListener('resize', () => {
+    clearTimeout(resized)
+    resized = window.setTimeout(() => {
+      if (outerWidth < minWidth || outerHeight < minHeight)
+        resizeTo(Math.max(outerWidth, minWidth), Math.max(outerHeight, minHeight))
+    }, 200)
+  })
+
+  // A file dropped beside its place would otherwise replace the page.
+  for (const event of ['dragover', 'drop'] as const)
+    addEventListener(event, (drag) => {
+      if (drag.defaultPrevented || !drag.dataTransfer) return
+      drag.preventDefault()
+      drag.dataTransfer.dropEffect = 'none'
+    })
+
+  if (fixedTitle)
+    new MutationObserver(() => {
+      if (document.title !== fixedTitle) document.title = fixedTitle
+    }).observe(document, { childList: true, subtree: true })
+}
+
+/** Runs in the page; the bridge passes the payload to its subscribers. */
+function dispatchCoreEvent({ event, payload }: { event: string; payload: unknown }) {
+  dispatchEvent(new CustomEvent(`core:${event}`, { detail: payload }))
+}
