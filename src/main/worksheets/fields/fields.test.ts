@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, mkdirSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, before, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
@@ -8,18 +8,15 @@ import { getWorksheetByName } from '../definitions/index.ts'
 import { mergeWorksheetFields } from './merge.ts'
 import { applyWorksheetFieldEdits } from './save.ts'
 
-const DEFINITIONS = path.join('docs', 'data', 'worksheets-retained.json')
-
 const business = await openBusiness()
 after(() => business.close())
 
-// The definitions are written here, so the test works on a copy of its own.
-const { folders } = business.shell
-const resources = path.join(business.root, 'resources')
-const definitionsFile = path.join(resources, DEFINITIONS)
-mkdirSync(path.dirname(definitionsFile), { recursive: true })
-copyFileSync(path.join(folders.resources, DEFINITIONS), definitionsFile)
-Object.assign(folders, { resources })
+const definitionsFile = path.join(
+  business.shell.folders.resources,
+  'docs',
+  'data',
+  'worksheets-retained.json',
+)
 
 const field = (values: Partial<WorksheetField>): WorksheetField => ({
   fieldId: '',
