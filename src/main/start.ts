@@ -1,7 +1,7 @@
 import { messageOf } from '../shared/text.ts'
 import type { Shell } from '../shell/types.ts'
 import { applyTownshipAllowanceYearlyIncrement } from './adjustments/index.ts'
-import { configuredUsers, prepareAccessSettings } from './app/auth/index.ts'
+import { prepareLoginUsers } from './app/auth/index.ts'
 import { getDatabase, transact } from './app/database/index.ts'
 import { isDevIsolationMode, resolveDevDataRoot, scanDevTree } from './app/development/index.ts'
 import { useShell } from './app/environment.ts'
@@ -55,7 +55,7 @@ async function openProgram(shell: Shell) {
   await attempt(raiseTownshipAllowances, '乡镇补贴年度递增检查失败')
   void attempt(runDailyAutoBackup, '每日自动备份失败')
   await registerRequests()
-  await prepareAccessSettings({ needsLoginPassword: !configuredUsers() })
+  await prepareLoginUsers()
   shell.answerRequests(answerRequest)
   await createMainWindow()
   await verifySyncTables()

@@ -13,9 +13,21 @@ interface AccessSettings {
 
 let settings: AccessSettings = {}
 
-/** Salted hash of the password that the built-in users share. */
-export function loginPasswordHash(): string | undefined {
-  return settings.loginPassword
+/** Also takes over the secrets that were given for this start. */
+export async function loadAccessSettings() {
+  settings = await readSettings()
+  const password = takeFromEnvironment('PAYROLL_LOGIN_PASSWORD')
+  save({
+    loginPassword: await hashUnlessKnown(password, settings.loginPassword),
+    diagnosticsCode: await hashUnlessKnown(givenDiagnosticsCode(), settings.diagnosticsCode),
+  })
+}
+
+/** Salted hash of the password that the built-in users share; the first start makes one. */
+export async function loginPasswordHash(): Promise<string> {
+  const loginPassword = settings.loginPassword ?? (await introduceRandomPassword())
+  save({ ...settings, loginPassword })
+  return loginPassword
 }
 
 /** Salted hash of the code that opens diagnostics mode; without one it stays closed. */
@@ -23,29 +35,10 @@ export function diagnosticsCodeHash(): string | undefined {
   return settings.diagnosticsCode
 }
 
-/** Takes over secrets given for this start, and makes a login password when there is none yet. */
-export async function prepareAccessSettings({
-  needsLoginPassword,
-}: {
-  needsLoginPassword: boolean
-}) {
-  const stored = await readSettings()
-  const password = takeFromEnvironment('PAYROLL_LOGIN_PASSWORD')
+function givenDiagnosticsCode(): string | undefined {
   const code = takeFromEnvironment('PAYROLL_DIAGNOSTICS_CODE')
-  if (code && !/^[a-z]{3}\d{6}$/.test(code))
-    throw new Error(
-      '诊断口令应为三个小写字母加六位数字，请改正 PAYROLL_DIAGNOSTICS_CODE 后重新启动',
-    )
-
-  settings = {
-    loginPassword: await hashUnlessKnown(password, stored.loginPassword),
-    diagnosticsCode: await hashUnlessKnown(code, stored.diagnosticsCode),
-  }
-  if (needsLoginPassword && !settings.loginPassword)
-    settings.loginPassword = await introduceRandomPassword()
-
-  const text = JSON.stringify(settings)
-  if (text !== JSON.stringify(stored)) replaceFile(settingsFile(), text)
+  if (!code || /^[a-z]{3}\d{6}$/.test(code)) return code
+  console.warn('诊断口令没有更改：它应为三个小写字母加六位数字')
 }
 
 /** Removed at once, so that no process started from here inherits it. */
@@ -56,7 +49,7 @@ function takeFromEnvironment(name: string): string | undefined {
 }
 
 /** The same secret keeps its hash: remembered logins are tied to it. */
-async function hashUnlessKnown(secret: string | undefined, hash: string | undefined) {
+async function hashUnlessKnown(secret?: string, hash?: string) {
   if (!secret || (hash && (await matchesSecret(secret, hash)))) return hash
   return hashSecret(secret)
 }
@@ -78,6 +71,12 @@ ${command}`
   const title = '请记下登录密码'
   await shell().showMessageBox({ type: 'info', title, message, detail, buttons: ['已记下'] })
   return hashSecret(password)
+}
+
+function save(changed: AccessSettings) {
+  const text = JSON.stringify(changed)
+  if (text !== JSON.stringify(settings)) replaceFile(settingsFile(), text)
+  settings = changed
 }
 
 async function readSettings(): Promise<AccessSettings> {

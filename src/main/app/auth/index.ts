@@ -1,4 +1,4 @@
-export { diagnosticsCodeHash, prepareAccessSettings } from './access-settings.ts'
+export { diagnosticsCodeHash } from './access-settings.ts'
 export {
   getAuthSession,
   loginUser,
@@ -6,4 +6,4 @@ export {
   requirePermission,
 } from './session.ts'
 export { assertTrustedSender, registerTrustedMainWindow } from './trusted-sender.ts'
-export { configuredUsers } from './users.ts'
+export { prepareLoginUsers } from './users.ts'

@@ -18,10 +18,11 @@ export async function getAuthSession(): Promise<AuthSession> {
 }
 
 export async function loginUser(login?: LoginRequest): Promise<AuthSession> {
+  const username = loginName(login?.username)
   const password = String(login?.password ?? '')
-  if (!loginName(login?.username) || !password) throw new Error('请输入用户名和密码')
-  const user = findLoginUser(loginName(login?.username))
-  if (!(await user?.accepts(password)) || !user) throw new Error('用户名或密码错误')
+  if (!username || !password) throw new Error('请输入用户名和密码')
+  const user = findLoginUser(username)
+  if (!user || !(await user.accepts(password))) throw new Error('用户名或密码错误')
 
   await endRestoring()
   session = sessionOf(user)

@@ -1,5 +1,5 @@
 import { matchesSecret } from '../../../shared/secrets.ts'
-import { loginPasswordHash } from './access-settings.ts'
+import { loadAccessSettings, loginPasswordHash } from './access-settings.ts'
 
 export interface LoginUser {
   username: string
@@ -21,10 +21,16 @@ const BUILTIN_LOGIN_USERS = [
   },
 ]
 
-let users: LoginUser[] | undefined
+let users: LoginUser[] = []
+
+/** Configured users take the place of the built-in ones. */
+export async function prepareLoginUsers() {
+  await loadAccessSettings()
+  const configured = entriesOf(process.env.XINCHOU_AUTH_USERS).flatMap(readUser)
+  users = configured.length ? configured : builtinUsers(await loginPasswordHash())
+}
 
 export function findLoginUser(username: string): LoginUser | undefined {
-  users ??= configuredUsers() ?? builtinUsers()
   return users.find((user) => loginName(user.username) === loginName(username))
 }
 
@@ -35,24 +41,13 @@ export function loginName(username: unknown): string {
     .toLowerCase()
 }
 
-/** The users of `XINCHOU_AUTH_USERS`; none when it names no valid one. */
-export function configuredUsers(): LoginUser[] | undefined {
-  const users = entriesOf(process.env.XINCHOU_AUTH_USERS).flatMap(readUser)
-  return users.length ? users : undefined
-}
-
 export function splitRoles(text = ''): string[] {
   return text.split(/[,;\s]+/).filter(Boolean)
 }
 
-function builtinUsers(): LoginUser[] {
-  const credential = loginPasswordHash()
-  if (!credential) return []
-  return BUILTIN_LOGIN_USERS.map((user) => ({
-    ...user,
-    credential,
-    accepts: (password) => matchesSecret(password, credential),
-  }))
+function builtinUsers(credential: string): LoginUser[] {
+  const accepts = (password: string) => matchesSecret(password, credential)
+  return BUILTIN_LOGIN_USERS.map((user) => ({ ...user, credential, accepts }))
 }
 
 function entriesOf(json = ''): Record<string, unknown>[] {

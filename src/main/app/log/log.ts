@@ -8,16 +8,13 @@ export type LogLevel = 'info' | 'warn' | 'error' | 'fatal' | 'audit'
 
 const MAX_MESSAGE_LENGTH = 4000
 
-let isFolderReady = false
-
 /** Appends to the file of the day. Never fails: a log must not stop the work it tells of. */
 export function writeLog(level: LogLevel, category: string, ...parts: unknown[]) {
   try {
     const time = now()
     const message = parts.map(toLogText).join(' ').slice(0, MAX_MESSAGE_LENGTH)
     const file = dataRootPath('logs', `main-${localTime(time).slice(0, 10)}.log`)
-    if (!isFolderReady) mkdirSync(path.dirname(file), { recursive: true })
-    isFolderReady = true
+    mkdirSync(path.dirname(file), { recursive: true })
     appendFileSync(file, `${time.toISOString()} [${level}] [${category}] ${message}\n`)
   } catch {}
 }
@@ -32,8 +29,7 @@ export interface AuditRecord {
   error?: unknown
 }
 
-export function writeAuditRecord({ channel, error, ...record }: AuditRecord) {
-  const { module, action, success, args } = record
+export function writeAuditRecord({ channel, module, action, success, args, error }: AuditRecord) {
   const reason = error instanceof Error ? error.message : error
   writeLog('audit', `ipc:${channel}`, { module, action, success, args, error: reason })
 }

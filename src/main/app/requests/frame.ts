@@ -32,8 +32,7 @@ export async function answerRequest(
   channel: string,
   values: unknown[],
 ): Promise<unknown> {
-  const { module, action, audit } = await gateIpcCall(sender, channel)
-  checkDevIsolatedCall(channel, values)
+  const { module, action, audit } = await gateIpcCall(sender, channel, values)
   const handler = handlers.get(channel)
   if (!handler) throw new Error('这项功能尚未提供')
 
@@ -54,8 +53,13 @@ export function getIpcPolicy(channel: string): IpcPolicy {
   return policy
 }
 
-async function gateIpcCall(sender: RequestSender, channel: string): Promise<IpcPolicy> {
+async function gateIpcCall(
+  sender: RequestSender,
+  channel: string,
+  values: unknown[],
+): Promise<IpcPolicy> {
   assertTrustedSender(sender)
+  checkDevIsolatedCall(channel, values)
   const policy = getIpcPolicy(channel)
   if (policy.permission) await requirePermission(policy.permission)
   if (!BASELINE_GUARD_EXEMPT_CHANNELS.has(channel)) assertBaselineComplete(await getDatabase())
