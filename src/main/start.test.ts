@@ -36,18 +36,22 @@ test('without its business folder the program says so and creates none elsewhere
   })
 })
 
-test('a damaged database is not opened: the user may restore or leave', async () => {
-  const core = await start()
-  await core.stop()
-  const database = join(core.instance.dataRoot, 'salary-system.sqlite')
-  rmSync(`${database}-wal`, { force: true })
-  writeFileSync(database, 'no database '.repeat(1000))
-  await assert.rejects(core.restart({ dialogs: ['退出'] }))
-  const [box] = core.shown
-  assert.ok(box.kind === 'message')
-  assert.equal(box.title, '需要恢复业务数据')
-  assert.match(box.message, /^工资数据库无法打开：/)
-})
+const damages: [what: string, path: string][] = [
+  ['database', 'qinghe/xcjs/xcjsdata/salary-system.sqlite'],
+  ['list of worksheets', 'shipped/docs/data/worksheets-retained.json'],
+]
+for (const [what, path] of damages)
+  test(`with a damaged ${what} the user may restore or leave`, async () => {
+    const core = await start()
+    await core.stop()
+    rmSync(join(core.root, `${path}-wal`), { force: true })
+    writeFileSync(join(core.root, path), 'neither rows nor worksheets '.repeat(100))
+    await assert.rejects(core.restart({ dialogs: ['退出'] }))
+    const [box] = core.shown
+    assert.ok(box.kind === 'message')
+    assert.equal(box.title, '需要恢复业务数据')
+    assert.match(box.message, /^工资数据库无法打开：/)
+  })
 
 test('after an unfinished restore no business starts', async () => {
   const core = await start()
