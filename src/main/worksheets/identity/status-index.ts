@@ -12,6 +12,7 @@ import { columnNamesOf } from '../../app/database/columns.ts'
 import type { Connection, SqlValue } from '../../app/database/connection.ts'
 import { quoteIdentifier } from '../../app/database/identifiers.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
+import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 
 /** In the order of precedence: the first worksheet that lists a person decides. */
 const SALARY_WORKSHEET_STATUSES = [
@@ -26,11 +27,15 @@ interface ListedPerson {
   worksheets: Set<string>
 }
 
-/** Replaces the whole index by the people whom the salary worksheets list now. */
-export function rebuildPersonnelStatusIndex(db: Connection): PersonnelIdentitySets {
-  const people = readListedPeople(db)
+/** Indexes whom the salary worksheets list now; given one person's key, only that person. */
+export function rebuildPersonnelStatusIndex(
+  db: Connection,
+  personKey?: string,
+): PersonnelIdentitySets {
+  const people = readListedPeople(db, personKey)
   const time = now().toISOString()
-  db.run('DELETE FROM personnel_status_index')
+  if (personKey === undefined) db.run('DELETE FROM personnel_status_index')
+  else db.run('DELETE FROM personnel_status_index WHERE id_card = ?', [personKey])
   for (const [idCard, { name, status, worksheets }] of people) {
     const isConflict = worksheets.has('在职工资') && worksheets.has('退休工资')
     db.run(
@@ -45,11 +50,12 @@ export function rebuildPersonnelStatusIndex(db: Connection): PersonnelIdentitySe
   return { activeIds: idsWith('在职'), retiredIds: idsWith('退休'), otherIds: idsWith('其他') }
 }
 
-function readListedPeople(db: Connection): Map<string, ListedPerson> {
+function readListedPeople(db: Connection, personKey?: string): Map<string, ListedPerson> {
   const people = new Map<string, ListedPerson>()
   for (const [worksheetName, status] of SALARY_WORKSHEET_STATUSES) {
     const worksheet = findWorksheetByName(worksheetName)
-    for (const { idCard, name } of worksheet ? readWorksheetIdentityRows(db, worksheet) : []) {
+    const rows = worksheet ? readWorksheetIdentityRows(db, worksheet, personKey) : []
+    for (const { idCard, name } of rows) {
       const person = people.get(idCard) ?? { name, status, worksheets: new Set() }
       person.name ||= name
       person.worksheets.add(worksheetName)
@@ -63,6 +69,7 @@ function readListedPeople(db: Connection): Map<string, ListedPerson> {
 export function readWorksheetIdentityRows(
   db: Connection,
   worksheet: WorksheetDefinition,
+  personKey?: string,
 ): { idCard: string; name: string }[] {
   const present = columnNamesOf(db, worksheet.name)
   const idCardColumn = findIdCardColumn(worksheet)?.columnName
@@ -70,9 +77,13 @@ export function readWorksheetIdentityRows(
   if (!idCardColumn || !present.has(idCardColumn)) return []
   const name = nameColumn && present.has(nameColumn) ? quoteIdentifier(nameColumn) : `''`
   return db
-    .all<{ idCard: SqlValue; name: SqlValue }>(`
+    .all<{ idCard: SqlValue; name: SqlValue }>(
+      `
       SELECT ${quoteIdentifier(idCardColumn)} AS idCard, ${name} AS name
-      FROM ${tableNameOf(worksheet)}`)
+      FROM ${tableNameOf(worksheet)}
+      WHERE ${mayNamePersonSql(idCardColumn)}`,
+      [personPattern(personKey)],
+    )
     .map((row) => ({ idCard: normalizeIdCardKey(row.idCard), name: toTrimmedText(row.name) }))
-    .filter(({ idCard }) => idCard)
+    .filter(({ idCard }) => idCard && isPerson(idCard, personKey))
 }

@@ -11,31 +11,40 @@ import { columnNamesOf } from '../../app/database/columns.ts'
 import type { Connection, SqlValue } from '../../app/database/connection.ts'
 import { quoteIdentifier } from '../../app/database/identifiers.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
+import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 import { rebuildPersonnelStatusIndex } from './status-index.ts'
 
-/** Brings the status that each personnel worksheet shows in line with the salary worksheets. */
-export function refreshPersonnelStatusesIn(db: Connection) {
-  const sets = rebuildPersonnelStatusIndex(db)
+/**
+ * Brings the status that each personnel worksheet shows in line with the salary worksheets. After a
+ * change of one person's rows the person's key is enough: among many thousands that is much faster.
+ */
+export function refreshPersonnelStatusesIn(db: Connection, personKey?: string) {
+  const sets = rebuildPersonnelStatusIndex(db, personKey)
   for (const worksheet of loadWorksheetDefinitions())
-    refreshWorksheetPersonnelStatus(db, worksheet, sets)
+    refreshWorksheetPersonnelStatus(db, worksheet, sets, personKey)
 }
 
 export function refreshWorksheetPersonnelStatus(
   db: Connection,
   worksheet: WorksheetDefinition,
   sets: PersonnelIdentitySets,
+  personKey?: string,
 ) {
   const columns = statusColumnsOf(worksheet)
   const present = columnNamesOf(db, worksheet.name)
   if (!columns || !present.has(columns.idCard) || !present.has(columns.status)) return
   const status = quoteIdentifier(columns.status)
-  const rows = db.all<{ id: number; idCard: SqlValue; status: SqlValue }>(`
+  const rows = db.all<{ id: number; idCard: SqlValue; status: SqlValue }>(
+    `
     SELECT id, ${quoteIdentifier(columns.idCard)} AS idCard, ${status} AS status
-    FROM ${tableNameOf(worksheet)}`)
+    FROM ${tableNameOf(worksheet)}
+    WHERE ${mayNamePersonSql(columns.idCard)}`,
+    [personPattern(personKey)],
+  )
   const time = now().toISOString()
   for (const row of rows) {
     const resolved = resolvePersonnelStatus(row.idCard, sets)
-    if (resolved === row.status) continue
+    if (resolved === row.status || !isPerson(row.idCard, personKey)) continue
     db.run(`UPDATE ${tableNameOf(worksheet)} SET ${status} = ?, md_updated_at = ? WHERE id = ?`, [
       resolved,
       time,

@@ -1,4 +1,3 @@
-import { findIdCardColumn, findNameColumn, findStatusColumn } from '../../../shared/personnel.ts'
 import { recheckSalaryRowTotals } from '../../../shared/salary.ts'
 import type {
   WorksheetDefinition,
@@ -6,7 +5,7 @@ import type {
   WorksheetWriteResult,
 } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { insertRow, type Row, transact } from '../../app/database/index.ts'
+import { insertRow, transact } from '../../app/database/index.ts'
 import {
   getWorksheetById,
   getWorksheetLocalColumns,
@@ -14,7 +13,7 @@ import {
   tableNameOf,
 } from '../definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows, recomputeSalaryTotalsForUpdate } from '../salary/index.ts'
-import { refreshStatusesAfterRecordWrite } from './statuses.ts'
+import { changesPerson, refreshStatusesAfterRecordWrite } from './statuses.ts'
 
 export async function createWorksheetRecord(
   worksheetId: string,
@@ -32,7 +31,7 @@ export async function createWorksheetRecord(
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [id])
     return id
   })
-  await refreshStatusesAfterRecordWrite(worksheet)
+  await refreshStatusesAfterRecordWrite(worksheet, [values])
   return { worksheetId, worksheetName: worksheet.name, affectedRows: 1, recordId }
 }
 
@@ -62,7 +61,9 @@ export async function updateWorksheetRecord(
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
     return stored
   })
-  if (changesPerson(worksheet, before, changes)) await refreshStatusesAfterRecordWrite(worksheet)
+  const after = { ...before, ...changes }
+  if (changesPerson(worksheet, before, after))
+    await refreshStatusesAfterRecordWrite(worksheet, [before, after])
   return { worksheetId, worksheetName: worksheet.name, affectedRows: 1 }
 }
 
@@ -76,11 +77,4 @@ function writableRecordValues(
     if (value !== undefined) values[columnName] = value === '' ? null : value
   }
   return values
-}
-
-/** Statuses depend on nothing else, and working them out takes long in a large worksheet. */
-function changesPerson(worksheet: WorksheetDefinition, before: Row, changes: Row): boolean {
-  return [findIdCardColumn, findNameColumn, findStatusColumn]
-    .map((find) => find(worksheet)?.columnName)
-    .some((column) => column && column in changes && changes[column] !== before[column])
 }

@@ -10,14 +10,16 @@ export async function deleteWorksheetRecord(
   recordId: number,
 ): Promise<WorksheetWriteResult> {
   const worksheet = getWorksheetById(worksheetId)
-  await transact((db) =>
+  const deletedRows = await transact((db) => {
+    const rows = db.all(`SELECT * FROM ${tableNameOf(worksheet)} WHERE id = ?`, [recordId])
     removeRows(db, worksheet, [recordId], {
       kind: 'worksheet.delete-record',
       reason: '手动删除单条记录',
       meta: { worksheetId, recordId },
-    }),
-  )
-  await refreshStatusesAfterRecordWrite(worksheet)
+    })
+    return rows
+  })
+  await refreshStatusesAfterRecordWrite(worksheet, deletedRows)
   return { worksheetId, worksheetName: worksheet.name, affectedRows: 1 }
 }
 

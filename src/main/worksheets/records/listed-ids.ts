@@ -14,7 +14,12 @@ export function listIds(db: Connection, sql: string, parameters: readonly SqlVal
   const key = JSON.stringify([state, sql, parameters])
   if (latest?.db === db && latest.key === key) return latest.ids
 
-  const ids = db.all<{ id: number }>(sql, parameters).map(({ id }) => id)
+  // One text, for a row of its own for each id would take longer than finding them.
+  const list = db.get<{ ids: string }>(
+    `SELECT json_group_array(id) AS ids FROM (${sql})`,
+    parameters,
+  )
+  const ids: number[] = JSON.parse(list?.ids ?? '[]')
   // What another flow has written but not committed yet may vanish without a change being counted.
   latest = db.isInTransaction ? undefined : { db, key, ids }
   return ids

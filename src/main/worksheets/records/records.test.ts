@@ -20,6 +20,7 @@ before(async () => {
 beforeEach(() =>
   db.exec(`
     DELETE FROM 在职工资;
+    DELETE FROM 其他工资;
     DELETE FROM 人事信息;
     DELETE FROM 乡镇补贴;
     DELETE FROM monthly_payroll_runs;
@@ -28,7 +29,8 @@ beforeEach(() =>
       (1, '林一', '${LIN}', '001', 2025, 3, 3000, 3000),
       (2, '周二', '${ZHOU}', '001', 2025, 3, 2500.5, 2500.5),
       (3, '林一', '${LIN}', '002', 2025, 3, 800, 800);
-    INSERT INTO 人事信息 (姓名, 身份证号码, 人员状态) VALUES ('林一', '${LIN}', '在职');
+    INSERT INTO 人事信息 (姓名, 身份证号码, 人员状态)
+    VALUES ('林一', '${LIN}', '在职'), ('周二', ' 110101 19850505,002x', '在职');
     INSERT INTO monthly_payroll_runs (id, year, month, archived_at, voucher_push_status)
     VALUES (1, 2025, 3, NULL, 'success'), (2, 2025, 4, NULL, 'not-pushed'), (3, 2025, 3, '2025-04-01', 'success')`),
 )
@@ -82,13 +84,18 @@ test('a change of a record that is gone fails', async () => {
     await assert.rejects(updateWorksheetRecord(worksheetId, 999, { 姓名: '吴三' }), /已不在/)
 })
 
-test('people are listed under their new status as soon as a salary row changes', async () => {
-  const status = () => table('SELECT 人员状态 FROM 人事信息').flat()
-  await updateWorksheetRecord('salary-active', 1, { 岗位工资: 1 })
+test('people are listed under their new status as soon as a record changes', async () => {
+  const statuses = () => table('SELECT 人员状态 FROM 人事信息 ORDER BY id').flat()
+  await deleteWorksheetRecord('salary-active', 2)
+  assert.deepEqual(statuses(), ['在职', '调出'])
+  await updateWorksheetRecord('salary-active', 3, { 证件号码: ZHOU })
+  assert.deepEqual(statuses(), ['在职', '在职'])
   await deleteWorksheetRecords('salary-active', [1, 3])
-  assert.deepEqual(status(), ['调出'])
-  await updateWorksheetRecord('salary-active', 2, { 证件号码: LIN })
-  assert.deepEqual(status(), ['在职'])
+  assert.deepEqual(statuses(), ['调出', '调出'])
+  await createWorksheetRecord('salary-other', { 证件号码: LIN })
+  assert.deepEqual(statuses(), ['其他', '调出'])
+  await createWorksheetRecord('local-hr-info', { 姓名: '吴三', 人员状态: '在职' })
+  assert.deepEqual(statuses(), ['其他', '调出', '调出'])
 })
 
 test('deleting and clearing leave an operation whose snapshots are the deleted rows', async () => {

@@ -1,9 +1,37 @@
-import { isPersonnelWorksheet, isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import {
+  findIdCardColumn,
+  findNameColumn,
+  findStatusColumn,
+  isPersonnelWorksheet,
+  isSalaryWorksheetName,
+} from '../../../shared/personnel.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { refreshAllPersonnelStatuses } from '../identity/index.ts'
+import { type Row, transact } from '../../app/database/index.ts'
+import { refreshPersonnelStatusesIn } from '../identity/index.ts'
 
-/** For after the commit: the write stands even if the statuses cannot be brought up to date. */
-export async function refreshStatusesAfterRecordWrite(worksheet: WorksheetDefinition) {
-  if (isSalaryWorksheetName(worksheet.name) || isPersonnelWorksheet(worksheet))
-    await refreshAllPersonnelStatuses()
+/**
+ * For after the commit: the write stands even if the statuses cannot be brought up to date. Give the
+ * few rows it touched, as they were and as they are; without them anybody's status may change.
+ */
+export async function refreshStatusesAfterRecordWrite(
+  worksheet: WorksheetDefinition,
+  touchedRows?: readonly Row[],
+) {
+  if (!isSalaryWorksheetName(worksheet.name) && !isPersonnelWorksheet(worksheet)) return
+  if (!touchedRows) return transact((db) => refreshPersonnelStatusesIn(db))
+
+  const idCardColumn = findIdCardColumn(worksheet)?.columnName ?? ''
+  const personKeys = new Set(touchedRows.map((row) => normalizeIdCardKey(row[idCardColumn])))
+  if (personKeys.size)
+    await transact((db) => {
+      for (const personKey of personKeys) refreshPersonnelStatusesIn(db, personKey)
+    })
+}
+
+/** Statuses depend on nothing else in a row. */
+export function changesPerson(worksheet: WorksheetDefinition, before: Row, after: Row): boolean {
+  return [findIdCardColumn, findNameColumn, findStatusColumn]
+    .map((find) => find(worksheet)?.columnName ?? '')
+    .some((column) => before[column] !== after[column])
 }

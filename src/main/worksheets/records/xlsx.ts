@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { PassThrough } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
+import { setImmediate } from 'node:timers/promises'
 import { assertDevIsolatedPath } from '../../app/development/index.ts'
 import { replaceFile } from '../../app/files.ts'
 
@@ -53,7 +54,11 @@ export async function buildSheetRowsXlsx(
   const sheet = workbook.addWorksheet(sanitizeSheetName(sheetName))
   if (widths.some((width) => width > 0))
     sheet.columns = widths.map((width) => ({ width: width || 12 }))
-  for (const row of rows) sheet.addRow(row).commit()
+  for (const [index, row] of rows.entries()) {
+    sheet.addRow(row).commit()
+    // Other requests are answered in between.
+    if (index % 500 === 0) await setImmediate()
+  }
   await workbook.commit()
   return bytes
 }

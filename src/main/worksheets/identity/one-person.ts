@@ -1,0 +1,20 @@
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { quoteIdentifier } from '../../app/database/identifiers.ts'
+
+/*
+ * Selects the rows of one person or, without a key, of everybody. A number may be written with
+ * blanks and commas, so the pattern finds its characters in their order, wherever they stand, and
+ * each row found is compared once more.
+ */
+
+export function mayNamePersonSql(idCardColumn: string): string {
+  return `COALESCE(${quoteIdentifier(idCardColumn)}, '') LIKE ?`
+}
+
+export function personPattern(personKey = ''): string {
+  return `%${[...personKey].join('%')}%`
+}
+
+export function isPerson(idCard: unknown, personKey: string | undefined): boolean {
+  return personKey === undefined || normalizeIdCardKey(idCard) === personKey
+}
