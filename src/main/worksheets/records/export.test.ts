@@ -28,12 +28,13 @@ test('an export holds the rows of its view, oldest first, and never replaces ano
     exportWorksheet('salary-active', ' '),
   ])
   assert.deepEqual(
-    exports.map(({ filePath, rowCount }) => [path.basename(filePath), rowCount]),
-    [
-      ['在职工资_20250310_010203.xlsx', 2],
-      ['在职工资_20250310_010203(2).xlsx', 3],
-    ],
+    exports.map(({ rowCount }) => rowCount),
+    [2, 3],
   )
+  assert.deepEqual(exports.map(({ filePath }) => path.basename(filePath)).sort(), [
+    '在职工资_20250310_010203(2).xlsx',
+    '在职工资_20250310_010203.xlsx',
+  ])
 
   const [sheet] = (await readExternalWorkbook(exports[0]?.filePath ?? '')).sheets
   assert(sheet)

@@ -1,14 +1,9 @@
 import { toTrimmedText } from '../../../shared/text.ts'
-import type { WorksheetDefinition, WorksheetExportResult } from '../../../shared/worksheets.ts'
+import { getVisibleColumns, type WorksheetExportResult } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabase } from '../../app/database/index.ts'
 import { dataOutputFilePath } from '../../app/instance/index.ts'
-import {
-  getWorksheetById,
-  getWorksheetLocalColumns,
-  quoteIdentifier,
-  tableNameOf,
-} from '../definitions/index.ts'
+import { getWorksheetById, quoteIdentifier, tableNameOf } from '../definitions/index.ts'
 import { worksheetViewFilterSql } from './views.ts'
 import { buildSheetRowsXlsx, saveWorkbook } from './xlsx.ts'
 
@@ -18,7 +13,7 @@ export async function exportWorksheet(
   viewName = '',
 ): Promise<WorksheetExportResult> {
   const worksheet = getWorksheetById(worksheetId)
-  const columns = listVisibleColumns(worksheet)
+  const columns = getVisibleColumns(worksheet)
   const filter = worksheetViewFilterSql(worksheet, toTrimmedText(viewName))
   const db = await getDatabase()
   const records = db.all(`
@@ -35,13 +30,6 @@ export async function exportWorksheet(
   const filePath = dataOutputFilePath(exportFileName(worksheet.name))
   saveWorkbook(filePath, bytes)
   return { filePath, rowCount: records.length }
-}
-
-function listVisibleColumns(worksheet: WorksheetDefinition) {
-  return getWorksheetLocalColumns(worksheet)
-    .map((column, index) => ({ ...column, displayOrder: column.displayOrder ?? index }))
-    .filter(({ hidden }) => !hidden)
-    .sort((a, b) => a.displayOrder - b.displayOrder)
 }
 
 function exportFileName(worksheetName: string): string {
