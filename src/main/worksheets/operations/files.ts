@@ -53,7 +53,7 @@ export function logFileOperation(db: Connection, operation: FileOperation) {
   )
 }
 
-export function statFileForLog(path: string): FileInspection {
+function statFileForLog(path: string): FileInspection {
   try {
     const stats = statSync(path)
     if (!stats.isFile()) return { existed: true, size: stats.size, error: 'not-a-file' }

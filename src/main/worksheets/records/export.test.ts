@@ -2,15 +2,14 @@ import assert from 'node:assert/strict'
 import path from 'node:path'
 import { test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
-import { setNow } from '../../app/clock.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
 import { cellValue, readExternalWorkbook } from '../workbooks/index.ts'
 import { exportWorksheet } from './export.ts'
 import { sanitizeSheetName, writeXlsxTable } from './xlsx.ts'
 
-test('an export holds the rows of its view, oldest first, and never replaces another', async () => {
+test('an export holds the rows of its view, oldest first, and never replaces another', async (t) => {
   await using business = await openBusiness()
-  setNow(new Date('2025-03-10T01:02:03.400Z'))
+  t.mock.timers.enable({ apis: ['Date'], now: new Date('2025-03-10T01:02:03Z') })
   business.db.exec(`
     INSERT INTO 在职工资 (姓名, 证件号码, 工资批次编码, 岗位工资)
     VALUES
