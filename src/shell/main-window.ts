@@ -32,6 +32,9 @@ export async function openMainWindow(
 
   page.on('close', surroundings.onClosed)
   context.on('page', (other) => other.close())
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'], {
+    origin: new URL(window.pageAddress).origin,
+  })
   await answerWindow(window, options, surroundings)
   await page.addInitScript(preparePage, {
     startArguments: options.bridgeArguments,

@@ -1,0 +1,74 @@
+/**
+ * `node scripts/run.js start` and `… test` run scripts/start.ts and scripts/test.ts. Only this file
+ * must work before anything is installed, on the machine's own Node.js 20 or newer: it installs the
+ * packages, among them the Node.js that runs everything else.
+ */
+
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const project = dirname(dirname(fileURLToPath(import.meta.url)))
+const isWindows = process.platform === 'win32'
+const runtime = join(
+  project,
+  `node_modules/node-${isWindows ? 'win' : process.platform}-${process.arch}/bin`,
+  isWindows ? 'node.exe' : 'node',
+)
+
+try {
+  await main()
+} catch (error) {
+  console.error(error.message)
+  process.exitCode = 1
+}
+
+async function main() {
+  const [task, ...values] = process.argv.slice(2)
+  if (!arePackagesInstalled()) await installPackages()
+  if (realpathSync(process.execPath) === realpathSync(runtime)) {
+    const { run } = await import(`./${task}.ts`)
+    process.exitCode = await run(values)
+  } else {
+    process.exitCode = await ended(spawn(runtime, process.argv.slice(1), { stdio: 'inherit' }))
+  }
+}
+
+/** npm keeps its own record of what it has installed. */
+function arePackagesInstalled() {
+  if (!existsSync(runtime)) return false
+  const wanted = readPackages('package-lock.json')
+  const installed = readPackages('node_modules/.package-lock.json')
+  return Object.entries(wanted).every(
+    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+  )
+}
+
+function readPackages(file) {
+  try {
+    return JSON.parse(readFileSync(join(project, file), 'utf8')).packages
+  } catch {
+    return {}
+  }
+}
+
+async function installPackages() {
+  const { npm_execpath: npm, npm_node_execpath: node = process.execPath } = process.env
+  if (!npm) throw new Error('程序组件尚未安装，请用 npm start 启动')
+  console.log('正在安装程序组件，第一次需要几分钟……')
+  const options = ['--no-save', '--no-audit', '--no-fund', '--loglevel=error']
+  const install = spawn(node, [npm, 'install', ...options], { cwd: project, stdio: 'inherit' })
+  if (await ended(install))
+    throw new Error('程序组件没有装好，请确认网络已连接、磁盘还有空间，然后重试')
+  if (!existsSync(runtime))
+    throw new Error(`程序不支持这台电脑的系统（${process.platform} ${process.arch}）`)
+}
+
+/** Passes on what should end this process; answers the other one's exit code. */
+async function ended(child) {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+  const [code] = await once(child, 'exit')
+  return code ?? 1
+}

@@ -1,0 +1,115 @@
+import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import packageJson from '../../package.json' with { type: 'json' }
+import { hasDisplay } from './browser.ts'
+import { windowClipboard } from './clipboard.ts'
+import { systemKeyStore } from './key-store.ts'
+import { linuxSystem } from './linux/system.ts'
+import { type BrowserMainWindow, openMainWindow } from './main-window.ts'
+import { pictureFile, savePicture } from './picture.ts'
+import { createSecureStorage } from './secure-storage.ts'
+import { type InstanceLock, lockInstance } from './single-instance.ts'
+import type { RequestAnswer, Shell } from './types.ts'
+import { windowsSystem } from './windows/system.ts'
+
+const projectFolder = resolve(import.meta.dirname, '../..')
+const programName = '青禾工资报账系统'
+/** A browser that hangs must not keep the program from ending. */
+const longestCloseMs = 5000
+
+/**
+ * The real browser and operating system. The process that started this one (`scripts/start.ts`)
+ * hears of a relaunch, and when it ends, so does this one.
+ */
+export function createShell(startArguments: readonly string[]): Shell {
+  const system = process.platform === 'win32' ? windowsSystem() : linuxSystem()
+  const { businessDrive, desktop, userSettings, ...abilities } = system
+  const listeners = new Map<string, (() => void)[]>()
+  let userData = userSettings
+  let lock: InstanceLock | undefined
+  let window: BrowserMainWindow | undefined
+  let relaunchArguments: readonly string[] | undefined
+  let isQuitting = false
+  let answerRequest: RequestAnswer = async () => {
+    throw new Error('程序正在启动，请稍候')
+  }
+  let answerSafeFile = async (_request: Request) => new Response(undefined, { status: 404 })
+
+  function emit(event: string) {
+    for (const listener of listeners.get(event) ?? []) listener()
+  }
+
+  async function quit() {
+    if (isQuitting) return
+    isQuitting = true
+    emit('before-quit')
+    await Promise.race([window?.close(), sleep(longestCloseMs)])
+    lock?.release()
+    if (relaunchArguments) process.send?.({ relaunchArguments })
+    process.exit()
+  }
+
+  for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, quit)
+
+  return {
+    ...abilities,
+    // Whoever names a development copy of the data never works on the real one.
+    isPackaged: process.env.PAYROLL_DEV_DATA_ROOT === undefined,
+    programName,
+    programVersion: packageJson.version,
+    executablePath: process.execPath,
+    startArguments,
+    folders: {
+      businessDrive,
+      desktop,
+      resources: projectFolder,
+      working: projectFolder,
+      get userData() {
+        return userData
+      },
+    },
+
+    useUserDataFolder(folder) {
+      userData = folder
+    },
+    async obtainSingleInstance() {
+      lock = await lockInstance(userData, () => emit('second-instance'))
+      return lock !== undefined
+    },
+    on(event, listener) {
+      listeners.set(event, [...(listeners.get(event) ?? []), listener])
+    },
+    quit,
+    relaunch(nextArguments) {
+      relaunchArguments = nextArguments
+    },
+
+    async openMainWindow(options) {
+      window = await openMainWindow(options, {
+        profileFolder: join(userData, 'browser'),
+        isVisible: hasDisplay(),
+        answerRequest: (...request) => answerRequest(...request),
+        answerSafeFile: (request) => answerSafeFile(request),
+        onClosed: () => emit('all-windows-closed'),
+      })
+      const picture = pictureFile(startArguments)
+      if (picture) savePicture(window, picture).finally(quit)
+      else if (!hasDisplay())
+        console.info('没有图形界面，窗口在后台运行。npm start -- --picture 文件.png 可保存窗口画面')
+      return window
+    },
+    answerRequests(answer) {
+      answerRequest = answer
+    },
+    answerSafeFiles(answer) {
+      answerSafeFile = answer
+    },
+
+    async showErrorBox(title, text) {
+      const box = { type: 'error', title: programName, message: title, detail: text } as const
+      await abilities.showMessageBox({ ...box, buttons: ['确定'] })
+    },
+    secureStorage: createSecureStorage(systemKeyStore),
+    clipboard: windowClipboard(() => window?.page),
+  }
+}
