@@ -74,6 +74,7 @@ export function createShell(startArguments: readonly string[]): Shell {
     },
     async obtainSingleInstance() {
       lock = await lockInstance(userData, () => emit('second-instance'))
+      if (!lock) console.info('程序已经在运行，请使用已打开的窗口')
       return lock !== undefined
     },
     on(event, listener) {
