@@ -1,6 +1,6 @@
 import { reactive } from 'vue'
 import { salaryApi } from '../bridge.ts'
-import { showError, showToast } from '../kit/index.ts'
+import { closeToasts, showError, showToast } from '../kit/index.ts'
 import { emptyPushQueue, pushQueueRunning } from '../portal/push-queue.ts'
 import { closeWorksheet } from '../worksheets/index.ts'
 import { currentModule, enterModule } from './frame.ts'
@@ -41,6 +41,7 @@ export async function logIn(): Promise<void> {
   loginForm.password = ''
   if (remember) localStorage.setItem(USERNAME_KEY, username)
   else localStorage.removeItem(USERNAME_KEY)
+  closeToasts()
   showToast('success', '登录成功')
   await afterLogin()
 }

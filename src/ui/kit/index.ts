@@ -4,6 +4,7 @@ export { latestOnly } from './latest.ts'
 export { localTime } from './local-time.ts'
 export {
   type Confirmation,
+  closeToasts,
   confirmDeed,
   type MessageKind,
   showError,

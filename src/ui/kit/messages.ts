@@ -29,6 +29,11 @@ export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS
   })
 }
 
+/** For when what they say no longer holds. */
+export function closeToasts(): void {
+  ElMessage.closeAll()
+}
+
 /** The core's own sentence about a failed request, or `fallback` when it gave none. */
 export function showError(error: unknown, fallback: string): void {
   showToast('error', errorMessage(error, fallback))

@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+
+const PASSWORD = '135790'
+let app: TestApp
+
+before(async () => {
+  app = await startTestApp({ password: PASSWORD })
+  await app.page.setViewportSize({ width: 1100, height: 720 })
+})
+after(() => app?.stop())
+
+async function logIn(username: string, password = PASSWORD) {
+  await app.page.getByLabel('用户名').fill(username)
+  await app.page.getByLabel('密码', { exact: true }).fill(password)
+  await app.page.getByRole('button', { name: '立即登录' }).click()
+}
+
+async function logOut() {
+  await app.page.locator('.user').click()
+  await app.page.getByRole('menuitem', { name: '退出登录' }).click()
+  await app.page.getByRole('button', { name: '立即登录' }).waitFor()
+}
+
+const tabs = () => app.page.getByRole('navigation', { name: '模块' }).getByRole('button')
+
+test('a failed login says why and keeps what was typed', async () => {
+  await logIn('   ')
+  await app.page.getByText('请输入用户名和密码').waitFor()
+  assert.doesNotMatch(await app.log(), /auth:login/)
+
+  await logIn('admin', '13579')
+  await app.page.getByText('用户名或密码错误').waitFor()
+  assert.equal(await app.page.getByLabel('密码', { exact: true }).inputValue(), '13579')
+})
+
+const users: [username: string, tabs: string, tools: string[]][] = [
+  ['viewer', '工资数据 工资业务 报账业务 统计分析 人事管理', []],
+  ['reimbursement', '一体化系统 报账业务', []],
+  ['admin', '一体化系统 工资数据 工资业务 报账业务 统计分析 人事管理', ['同步数据', '设置 / 备份']],
+]
+for (const [username, labels, tools] of users)
+  test(`what ${username} can open`, async () => {
+    await logIn(username)
+    await tabs().first().waitFor()
+    assert.equal((await tabs().allInnerTexts()).join(' '), labels)
+    for (const tool of ['同步数据', '设置 / 备份']) {
+      const button = app.page.getByRole('button', { name: tool })
+      assert.equal(await button.count(), Number(tools.includes(tool)), tool)
+    }
+    for (const tab of await tabs().all()) {
+      await tab.click()
+      assert.equal(await tab.getAttribute('aria-current'), 'page')
+    }
+    assert.equal(await app.page.locator('.el-message--error').count(), 0)
+    await logOut()
+    assert.equal(await app.page.getByLabel('用户名').inputValue(), username)
+  })
+
+test('everything in the bar fits the smallest window', async () => {
+  await logIn('admin')
+  await tabs().first().waitFor()
+  const overflow = await app.page
+    .locator('header')
+    .first()
+    .evaluate((bar) => bar.scrollWidth - bar.clientWidth)
+  assert.equal(overflow, 0)
+})
+
+test('a remembered login lasts until it is logged out', async () => {
+  await app.restart()
+  await tabs().first().waitFor()
+  await logOut()
+  await app.restart()
+  await app.page.getByRole('button', { name: '立即登录' }).waitFor()
+})
