@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { findBrowser, missingBrowser } from '../src/shell/browser.ts'
+import { findBrowser, missingBrowser } from '../src/shell/find-browser.ts'
 
 /** On Debian root gets a missing browser and Chinese fonts; everybody else hears what to install. */
 export function prepareBrowser() {

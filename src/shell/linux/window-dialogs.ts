@@ -2,7 +2,7 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, extname, join, resolve } from 'node:path'
 import type { Page } from 'playwright-core'
-import { hasDisplay, openBrowserWindow } from '../browser.ts'
+import { type BrowserWindowOptions, hasDisplay, openBrowserWindow } from '../browser.ts'
 import { startPlace } from '../start-place.ts'
 import type { Dialogs } from '../system.ts'
 import type { MessageBox, SaveDialog } from '../types.ts'
@@ -21,7 +21,7 @@ export const windowDialogs: Dialogs = {
     const { title, message, detail, buttons } = box
     const closed = box.cancelButton ?? (buttons.length === 1 ? 0 : undefined)
     if (!hasDisplay()) {
-      process.stdout.write(`${[title, message, detail].filter(Boolean).join("\n")}\n`)
+      process.stdout.write(`${[title, message, detail].filter(Boolean).join('\n')}\n`)
       if (closed === undefined) throw new Error(`没有图形界面，无法询问：${message}`)
       return closed
     }
@@ -51,8 +51,8 @@ async function chooseFiles(dialog: SaveDialog, chooses: FileChooser['chooses']) 
 }
 
 export async function openMessageBox(box: MessageBox, isVisible: boolean) {
-  const dialog = await openDialog<number>(box.title, { width: 520, height: 300 }, isVisible)
-  await dialog.page.setContent(messagePage)
+  const dialog = await openDialog<number>({ title: box.title, width: 520, height: 300, isVisible })
+  await showContent(dialog.page, box.title, messagePage)
   await dialog.page.evaluate(fillMessage, box)
   return dialog
 }
@@ -68,11 +68,11 @@ export async function openFileChooser(
     extensions.includes('.*') ||
     extensions.includes(extname(name).toLowerCase())
 
-  const dialog = await openDialog<string[]>(title, { width: 760, height: 560 }, isVisible)
+  const dialog = await openDialog<string[]>({ title, width: 760, height: 560, isVisible })
   await dialog.page.exposeFunction('listFolder', (folder: string) =>
     listFolder(folder, (name) => chooses !== 'folder' && isOffered(name)),
   )
-  await dialog.page.setContent(filePage)
+  await showContent(dialog.page, title, filePage)
   await dialog.page.evaluate(fillFileChooser, {
     ...startPlace(defaultPath, homedir()),
     chooses,
@@ -84,12 +84,10 @@ export async function openFileChooser(
 
 /** `answer` is absent when the window is closed without one. */
 async function openDialog<Answer>(
-  title: string,
-  size: { width: number; height: number },
-  isVisible: boolean,
+  window: Omit<BrowserWindowOptions, 'profileFolder'>,
 ): Promise<{ page: Page; answer: Promise<Answer | undefined> }> {
   const profileFolder = await mkdtemp(join(tmpdir(), 'payroll-dialog-'))
-  const page = await openBrowserWindow({ title, ...size, profileFolder, isVisible })
+  const page = await openBrowserWindow({ ...window, profileFolder })
   const answered = Promise.withResolvers<Answer | undefined>()
   page.on('close', () => answered.resolve(undefined))
   await page.exposeFunction('answerDialog', answered.resolve)
@@ -98,6 +96,14 @@ async function openDialog<Answer>(
     await rm(profileFolder, { recursive: true, force: true })
   })
   return { page, answer }
+}
+
+async function showContent(page: Page, title: string, content: string) {
+  await page.setContent(content)
+  await page.evaluate((text) => {
+    document.title = text
+    moveTo((screen.availWidth - outerWidth) / 2, (screen.availHeight - outerHeight) / 2)
+  }, title)
 }
 
 async function listFolder(
