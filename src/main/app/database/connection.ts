@@ -73,5 +73,8 @@ export class Connection {
 function bound(value: SqlValue): SQLInputValue {
   if (value === undefined) return null
   if (typeof value === 'boolean') return value ? 1n : 0n
+  // The driver would take a record for named parameters and move the others up by one.
+  if (value && typeof value === 'object' && !(value instanceof Uint8Array))
+    throw new Error('数据库只接受文字和数字，本次操作没有执行')
   return typeof value === 'number' && Number.isSafeInteger(value) ? BigInt(value) : value
 }

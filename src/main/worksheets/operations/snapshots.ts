@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { columnNamesOf } from '../../app/database/columns.ts'
 import type { Connection, SqlValue } from '../../app/database/connection.ts'
 import { quoteIdentifier } from '../../app/database/identifiers.ts'
 import { getSetting, setSetting } from '../../app/settings/index.ts'
@@ -41,18 +42,34 @@ export function logRecordSnapshots(
     })
 }
 
-/** Keeps every row that matches the condition; call it before they are changed or deleted. */
+/**
+ * Keeps every row that matches the condition; call it before they are changed or deleted. The
+ * database writes the snapshots itself: a cleared worksheet may hold many thousand rows.
+ */
 export function logTableSnapshot(
   db: Connection,
   snapshot: ChangeTarget & { whereSql?: string; params?: readonly SqlValue[] },
 ): number {
-  const { whereSql = '1 = 1', params, ...target } = snapshot
-  const rows = db.all<object>(
-    `SELECT * FROM ${quoteIdentifier(target.tableName)} WHERE ${whereSql}`,
-    params,
+  const { batchId, tableName, worksheetName, action, whereSql = '1 = 1', params = [] } = snapshot
+  const source = `FROM ${quoteIdentifier(tableName)} WHERE ${whereSql}`
+  const rowCount = Number(db.get(`SELECT COUNT(*) AS total ${source}`, params)?.total)
+  if (!rowCount) return 0
+
+  if (DELETIONS.has(action)) stampRestoreOrigin(db, batchId)
+  const columns = [...columnNamesOf(db, tableName)]
+  const recordId = columns.includes('id')
+    ? `CASE typeof(id) WHEN 'integer' THEN NULLIF(id, 0) END`
+    : 'NULL'
+  const values = columns.map((column) => `?, ${quoteIdentifier(column)}`).join(', ')
+  db.run(
+    `
+    INSERT INTO record_change_logs
+      (batch_id, table_name, worksheet_name, action, record_id, before_values)
+    SELECT ?, ?, ?, ?, ${recordId}, json_object(${values})
+    ${source}`,
+    [batchId, tableName, worksheetName, action, ...columns, ...params],
   )
-  logRecordSnapshots(db, { ...target, rows })
-  return rows.length
+  return rowCount
 }
 
 export function insertRecordChange(

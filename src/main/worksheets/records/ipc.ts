@@ -7,7 +7,9 @@ import { listWorksheetRecords } from './list.ts'
 import { listPersonnelChildRecords } from './person.ts'
 
 export function registerWorksheetRecordsIpc() {
-  handle(requests.listWorksheetRecords, listWorksheetRecords)
+  handle(requests.listWorksheetRecords, (worksheetId, query) =>
+    listWorksheetRecords(worksheetId, query ?? {}),
+  )
   handle(requests.createWorksheetRecord, createWorksheetRecord)
   handle(requests.updateWorksheetRecord, (worksheetId, id, values) =>
     updateWorksheetRecord(worksheetId, recordId(id), values),

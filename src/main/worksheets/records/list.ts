@@ -27,8 +27,8 @@ export async function listWorksheetRecords(
 ): Promise<WorksheetRecordPage> {
   const worksheet = getWorksheetById(worksheetId)
   const page = {
-    limit: Math.min(Math.max(wholeNumber(query.limit, 100), 1), MOST_ROWS),
-    offset: Math.max(wholeNumber(query.offset, 0), 0),
+    limit: wholeNumber(query.limit, { fallback: 100, least: 1, most: MOST_ROWS }),
+    offset: wholeNumber(query.offset, { fallback: 0, least: 0, most: Number.MAX_SAFE_INTEGER }),
   }
   const content = readPage(await getDatabase(), worksheet, query, page)
   return { worksheetId, worksheetName: worksheet.name, ...page, ...content }
@@ -96,7 +96,10 @@ function readListedRows(
   return { total: ids.length, rows }
 }
 
-function wholeNumber(value: unknown, fallback: number): number {
+function wholeNumber(
+  value: unknown,
+  { fallback, least, most }: { fallback: number; least: number; most: number },
+): number {
   const number = Math.trunc(Number(value ?? fallback))
-  return Number.isNaN(number) ? fallback : number
+  return Number.isNaN(number) ? fallback : Math.min(Math.max(number, least), most)
 }

@@ -152,6 +152,7 @@ const selections: [query: WorksheetRecordQuery, ids: number[]][] = [
   [{ view: '工资(001)' }, [2, 1]],
   [{ view: '数币(002)' }, [3]],
   [{ view: '全部' }, [3, 2, 1]],
+  [{ view: 'constructor' }, [3, 2, 1]],
   [{ view: '工资(001)', search: '林一' }, [1]],
 ]
 for (const [query, ids] of selections)

@@ -7,7 +7,10 @@ import {
   tableNameOf,
 } from '../definitions/index.ts'
 
-const PAY_BATCH_VIEWS: Record<string, string> = { '工资(001)': '001', '数币(002)': '002' }
+const PAY_BATCH_CODES = new Map([
+  ['工资(001)', '001'],
+  ['数币(002)', '002'],
+])
 
 /** The condition behind a view; empty when the view shows every row. */
 export function worksheetViewFilterSql(worksheet: WorksheetDefinition, viewName: string): string {
@@ -19,7 +22,7 @@ export function worksheetViewFilterSql(worksheet: WorksheetDefinition, viewName:
 
 function payBatchFilterSql(worksheet: WorksheetDefinition, viewName: string): string {
   const column = findWorksheetColumn(worksheet, '工资批次编码')
-  const batchCode = PAY_BATCH_VIEWS[viewName]
+  const batchCode = PAY_BATCH_CODES.get(viewName)
   return column && batchCode ? `${quoteIdentifier(column.columnName)} = '${batchCode}'` : ''
 }
 
