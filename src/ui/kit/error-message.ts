@@ -7,5 +7,12 @@ export function errorMessage(error: unknown, fallback: string): string {
     (text, prefix) => text.trim().replace(prefix, ''),
     given,
   )
-  return message.trim() || fallback
+  return duplicateMessage(message) ?? (message.trim() || fallback)
+}
+
+/** The database's own words are "UNIQUE constraint failed: 在职工资.证件号码, 在职工资.工资批次编码". */
+function duplicateMessage(message: string): string | undefined {
+  const columns = /UNIQUE constraint failed: (.+\..+)/.exec(message)?.[1]
+  const names = columns?.split(', ').map((column) => column.slice(column.indexOf('.') + 1))
+  return names && `已有“${names.join('”和“')}”相同的记录，没有保存`
 }

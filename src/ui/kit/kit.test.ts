@@ -16,6 +16,10 @@ const failures: [failure: unknown, shown: string][] = [
   [new Error('Error: '), '保存失败'],
   ['磁盘已满', '磁盘已满'],
   [undefined, '保存失败'],
+  [
+    new Error('UNIQUE constraint failed: 在职工资.证件号码, 在职工资.工资批次编码'),
+    '已有“证件号码”和“工资批次编码”相同的记录，没有保存',
+  ],
 ]
 for (const [failure, shown] of failures)
   test(`failure shown as ${shown}: ${failure}`, () =>
