@@ -37,7 +37,7 @@ export async function answerWindow(
       return answerSafeFile(safeFileRequest(path.replace('/safe-file/', 'safe-file://'), request))
     if (request.isNavigationRequest() && address !== window.pageAddress) return 'refused'
     if (path === '/request') return answerCall(window, request, answerRequest)
-    if (path === '/favicon.ico') return answerFile(options.icon)
+    if (path === '/app-icon.ico') return answerFile(options.icon)
     return options.address ? 'allowed' : answerPageFile(path)
   }
 
