@@ -15,15 +15,13 @@ const SHOWN_MS: Record<MessageKind, number> = {
   error: 7000,
 }
 
-/** Below the bar with the modules. */
-const TOAST_TOP = 56
-
 export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS[kind]): void {
   ElMessage({
     type: kind,
     message,
     duration: shownMs,
-    offset: TOAST_TOP,
+    // The buttons of a page lie at its top.
+    placement: 'bottom',
     showClose: true,
     grouping: true,
   })
