@@ -1,12 +1,8 @@
 import { createHash, type Hash, randomUUID } from 'node:crypto'
-import { createWriteStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { type FileHandle, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { Readable } from 'node:stream'
-import { finished, pipeline } from 'node:stream/promises'
-import { ZipFile } from 'yazl'
 import type { FullBackupResult } from '../../shared/backups.ts'
-import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
@@ -28,8 +24,7 @@ import {
   MANIFEST_NAME,
 } from './manifest.ts'
 import { withDatabaseSnapshot } from './snapshots.ts'
-
-const CHUNK_BYTES = 1024 * 1024
+import { StoredZip } from './stored-zip.ts'
 
 interface FileToBackUp {
   root: BackupRoot
@@ -64,29 +59,16 @@ export async function writeFullBackupArchive(filePath: string): Promise<FullBack
 }
 
 async function writeArchive(draft: string, snapshot: string) {
-  const zip = new ZipFile()
-  const output = zip.outputStream as Readable
-  const written = pipeline(output, createWriteStream(draft, { flags: 'wx', flush: true })).catch(
-    (cause) => {
-      throw new Error(
-        `无法写入“${path.dirname(draft)}”，全量备份没有完成，原有文件未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
-        { cause },
-      )
-    },
-  )
-  // Everything below waits for it, but it may fail while nobody does.
-  written.catch(() => {})
+  const zip = await StoredZip.create(draft)
   try {
     const files: FullBackupFileEntry[] = []
-    for await (const file of filesToBackUp(snapshot)) files.push(await addFile(zip, file, written))
+    const buffer = Buffer.allocUnsafe(1024 * 1024)
+    for await (const file of filesToBackUp(snapshot)) files.push(await addFile(zip, file, buffer))
     const manifest = `${JSON.stringify(describeArchive(files), null, 2)}\n`
-    zip.addBuffer(Buffer.from(manifest), MANIFEST_NAME, { compress: false })
-    zip.end()
-    await written
-  } catch (error) {
-    output.destroy()
-    await written.catch(() => {})
-    throw error
+    await zip.add(MANIFEST_NAME, now(), [Buffer.from(manifest)])
+    await zip.finish()
+  } finally {
+    await zip.close()
   }
 }
 
@@ -132,9 +114,9 @@ function isBackupItself(fileName: string): boolean {
 }
 
 async function addFile(
-  zip: ZipFile,
+  zip: StoredZip,
   { root, relativePath, source }: FileToBackUp,
-  written: Promise<void>,
+  buffer: Buffer,
 ): Promise<FullBackupFileEntry> {
   const zipPath = `${root}/${relativePath}`
   const digest = createHash('sha256')
@@ -142,9 +124,7 @@ async function addFile(
     throw unreadable(source, cause)
   })
   const { size, mtime } = await file.stat()
-  const content = Readable.from(contentOf(file, source, size, digest), { objectMode: false })
-  zip.addReadStream(content, zipPath, { compress: false, mtime })
-  await Promise.race([finished(content), written])
+  await zip.add(zipPath, mtime, contentOf(file, source, size, digest, buffer))
   return { root, relativePath, zipPath, sizeBytes: size, sha256: digest.digest('hex') }
 }
 
@@ -154,20 +134,22 @@ async function* contentOf(
   source: string,
   size: number,
   digest: Hash,
+  buffer: Buffer,
 ): AsyncGenerator<Buffer> {
-  if (!size) return
-  const options = { end: size - 1, highWaterMark: CHUNK_BYTES, autoClose: false }
-  try {
-    for await (const chunk of file.createReadStream(options)) {
-      digest.update(chunk)
-      yield chunk
-    }
-  } catch (cause) {
-    throw unreadable(source, cause)
+  for (let position = 0; position < size; ) {
+    const length = Math.min(buffer.length, size - position)
+    const { bytesRead } = await file.read(buffer, 0, length, position).catch((cause) => {
+      throw unreadable(source, cause)
+    })
+    if (!bytesRead) throw unreadable(source)
+    const chunk = buffer.subarray(0, bytesRead)
+    digest.update(chunk)
+    yield chunk
+    position += bytesRead
   }
 }
 
-function unreadable(source: string, cause: unknown): Error {
+function unreadable(source: string, cause?: unknown): Error {
   return new Error(`无法读取“${source}”，全量备份没有完成。请关闭正在使用该文件的程序后重试`, {
     cause,
   })

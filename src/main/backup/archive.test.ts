@@ -1,0 +1,203 @@
+import assert from 'node:assert/strict'
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { buffer } from 'node:stream/consumers'
+import { after, before, test } from 'node:test'
+import { ZipFile } from 'yazl'
+import { openBusiness, type TestBusiness } from '../../../tests/support/business.ts'
+import { closeDatabase } from '../app/database/index.ts'
+import { appInstance } from '../app/instance/index.ts'
+import { visitSafeZip } from '../app/zip/index.ts'
+import {
+  BUSINESS_BACKUP_ZIP_LIMITS,
+  extractFullBackupFiles,
+  readFullBackupManifest,
+  verifyFullBackupArchive,
+} from './archive-reader.ts'
+import { writeFullBackupArchive } from './archive-writer.ts'
+
+let business: TestBusiness
+before(async () => {
+  business = await openBusiness()
+})
+after(() => business.close())
+
+/** Writes a file below a business folder, missing folders included. */
+function put(folder: string, relativePath: string, content: string | Buffer = relativePath) {
+  const file = path.join(folder, relativePath)
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, content)
+  return file
+}
+
+test('a backup holds the business files and nothing of this PC', async () => {
+  const { dataRoot, importFolder, salaryOutputRoot, dataOutputRoot } = appInstance()
+  rmSync(path.join(dataRoot, 'logs'), { recursive: true })
+  put(dataRoot, 'invoice_files/发票 1.pdf')
+  put(dataRoot, 'reports/backups/x.txt')
+  put(dataRoot, 'Backups/x.sqlite')
+  put(dataRoot, 'userData/Cookies')
+  put(importFolder, '已导入/工资.xlsx')
+  put(salaryOutputRoot, '2025-02/空.txt', '')
+  put(dataOutputRoot, 'old.QHXCBACKUP')
+  const target = path.join(dataOutputRoot, '备份.qhxcbackup')
+  writeFileSync(target, 'an earlier backup, to be replaced')
+
+  const result = await writeFullBackupArchive(target)
+  const names: string[] = []
+  await visitSafeZip(target, '包', BUSINESS_BACKUP_ZIP_LIMITS, ({ fileName }) => {
+    names.push(fileName)
+  })
+  assert.equal(names[0], 'data/salary-system.sqlite')
+  assert.equal(names.at(-1), 'manifest.json')
+  assert.deepEqual(names.slice(1, -1).sort(), [
+    'data/invoice_files/发票 1.pdf',
+    'data/reports/backups/x.txt',
+    'import/已导入/工资.xlsx',
+    'salary-output/2025-02/空.txt',
+  ])
+  const { contains, files } = await readFullBackupManifest(target)
+  assert.deepEqual(contains, {
+    database: true,
+    dataFiles: 3,
+    importFiles: 1,
+    exchangeFiles: 0,
+    salaryOutputFiles: 1,
+    dataOutputFiles: 0,
+  })
+  assert.deepEqual(
+    files.find(({ relativePath }) => relativePath === '2025-02/空.txt'),
+    {
+      root: 'salary-output',
+      relativePath: '2025-02/空.txt',
+      zipPath: 'salary-output/2025-02/空.txt',
+      sizeBytes: 0,
+      sha256: 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855',
+    },
+  )
+  assert.equal(result.includedFiles, 5)
+  assert.equal(result.importFolderIncluded, true)
+})
+
+test('a backup that fails leaves the older one of that name alone', async () => {
+  const target = put(path.join(business.root, 'U盘'), '备份.qhxcbackup', '好的备份')
+  const locked = put(appInstance().dataOutputRoot, '坏\\名字.txt')
+  await assert.rejects(writeFullBackupArchive(target), { message: '全量备份包包含无效文件路径' })
+  assert.equal(readFileSync(target, 'utf8'), '好的备份')
+  assert.deepEqual(readdirSync(path.dirname(target)), ['备份.qhxcbackup'])
+  rmSync(locked)
+})
+
+const DATABASE = 'data/salary-system.sqlite'
+const sha256 = (content: string) => createHash('sha256').update(content).digest('hex')
+const listed = (zipPath: string, content = zipPath, changes = {}) => ({
+  root: zipPath.slice(0, zipPath.indexOf('/')),
+  relativePath: zipPath.slice(zipPath.indexOf('/') + 1),
+  zipPath,
+  sizeBytes: Buffer.byteLength(content),
+  sha256: sha256(content),
+  ...changes,
+})
+
+/** A backup as somebody else could have written it. */
+async function archiveOf(
+  entries: Record<string, string>,
+  files: object[] = Object.entries(entries).map(([name, content]) => listed(name, content)),
+  manifest: object = {},
+) {
+  const zip = new ZipFile()
+  const text = JSON.stringify({
+    format: 'qinghe.salary-system.full-backup',
+    version: 1,
+    contains: { database: true },
+    files,
+    ...manifest,
+  })
+  for (const [name, content] of Object.entries({ ...entries, 'manifest.json': text }))
+    zip.addBuffer(Buffer.from(content), name, { compress: false })
+  zip.end()
+  return put(business.root, '他人.qhxcbackup', await buffer(zip.outputStream))
+}
+
+const refusals: [what: string, archive: () => Promise<string>, message: string][] = [
+  [
+    'one changed byte',
+    () => archiveOf({ [DATABASE]: '新' }, [listed(DATABASE, '旧')]),
+    '全量备份包文件校验失败：salary-system.sqlite',
+  ],
+  [
+    'another size',
+    () => archiveOf({ [DATABASE]: '更长' }, [listed(DATABASE, '旧')]),
+    '全量备份包文件大小校验失败：salary-system.sqlite',
+  ],
+  [
+    'a later version',
+    () => archiveOf({ [DATABASE]: '' }, undefined, { version: 2 }),
+    '不支持的全量备份版本：2',
+  ],
+  [
+    'another format',
+    () => archiveOf({ [DATABASE]: '' }, undefined, { format: 'x' }),
+    '这不是青禾工资系统全量备份包',
+  ],
+  [
+    'a file outside the list',
+    () => archiveOf({ [DATABASE]: '', 'data/x.txt': '' }, [listed(DATABASE, '')]),
+    '全量备份包包含清单外文件：data/x.txt',
+  ],
+  [
+    'a missing file',
+    () => archiveOf({ [DATABASE]: '' }, [listed(DATABASE, ''), listed('data/x.txt')]),
+    '全量备份包缺少文件：data/x.txt',
+  ],
+  [
+    'two names for one file',
+    () => archiveOf({ [DATABASE]: '', 'data/A.txt': '', 'data/a.txt': '' }),
+    '全量备份包包含重复文件：data/a.txt',
+  ],
+  [
+    'two roads to one file',
+    () => archiveOf({ [DATABASE]: '', 'data/交换包/x.pkg': '', 'exchange/x.pkg': '' }),
+    '全量备份包包含重复目标文件：x.pkg',
+  ],
+  ['no database', () => archiveOf({ 'data/x.txt': '' }), '全量备份包缺少业务数据库，不能恢复'],
+  [
+    'a name that does not match',
+    () => archiveOf({ [DATABASE]: '' }, [listed(DATABASE, '', { zipPath: 'data/other' })]),
+    '全量备份包文件路径不一致',
+  ],
+  ...(
+    [
+      ['windows/system.ini', '全量备份包包含无效文件根目录'],
+      ['data/', '全量备份包包含无效文件路径'],
+      ['data/a\\b', '全量备份包包含无效文件路径'],
+      ['data/C:/x', '全量备份包包含绝对路径'],
+      ['import/../x', '全量备份包包含越界文件路径'],
+      ['data/userData/x', '全量备份包不能覆盖备份库或本机缓存目录'],
+      ['data/backups./x', '全量备份包不能覆盖备份库或本机缓存目录'],
+      ['data/salary-system.sqlite-wal', '全量备份包不能包含 SQLite 临时锁文件'],
+      ['import/旧.QHXCBACKUP', '全量备份包不能嵌套其他全量备份包'],
+    ] as const
+  ).map(([zipPath, message]): [string, () => Promise<string>, string] => [
+    zipPath,
+    () => archiveOf({ [DATABASE]: '' }, [listed(DATABASE, ''), listed(zipPath)]),
+    message,
+  ]),
+]
+for (const [what, archive, message] of refusals)
+  test(`refuses a backup with ${what}`, async () => {
+    const file = await archive()
+    const check = async () => verifyFullBackupArchive(file, await readFullBackupManifest(file))
+    await assert.rejects(check, { message })
+  })
+
+test('files of retired exchange packages go back to their folder', async () => {
+  const file = await archiveOf({ [DATABASE]: '', 'exchange/2020/x.pkg': '旧包' })
+  const manifest = await readFullBackupManifest(file)
+  await verifyFullBackupArchive(file, manifest)
+  await closeDatabase()
+  assert.equal(await extractFullBackupFiles(file, manifest), 2)
+  const restored = path.join(appInstance().dataRoot, '交换包', '2020', 'x.pkg')
+  assert.equal(readFileSync(restored, 'utf8'), '旧包')
+})
