@@ -1,3 +1,5 @@
+/** Which module, and what inside it, the window shows. */
+
 import { computed, reactive, ref } from 'vue'
 import type { WorksheetSummary } from '../../shared/worksheets.ts'
 import { showWorksheet } from '../worksheets/index.ts'
@@ -5,8 +7,6 @@ import { APP_MODULES, type ModuleKey, visibleModules, worksheetsOfModule } from 
 import { session } from './session.ts'
 import { summary, worksheetNamed } from './summary.ts'
 import { loadTemporaryStaffSwitch } from './temporary-staff.ts'
-
-/** Which module, and what inside it, the window shows. */
 
 export type PayrollItem =
   'monthly' | 'performance' | 'annualAdjustment' | 'township' | 'historySalary'

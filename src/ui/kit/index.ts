@@ -12,4 +12,4 @@ export {
   showToast,
 } from './messages.ts'
 export { callExclusively, callInBackground, plainCopy } from './requests.ts'
-export { default as SideList, type SideItem } from './SideList.vue'
+export { default as SideLayout, type SideItem } from './SideLayout.vue'

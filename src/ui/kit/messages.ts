@@ -1,10 +1,10 @@
-import { ElMessage, ElMessageBox } from 'element-plus'
-import { errorMessage } from './error-message.ts'
-
 /**
  * Toasts and boxes. All of them show text as text: it may come from a file or a person, so nothing
  * here ever takes markup.
  */
+
+import { ElMessage, ElMessageBox } from 'element-plus'
+import { errorMessage } from './error-message.ts'
 
 export type MessageKind = 'success' | 'info' | 'warning' | 'error'
 

@@ -1,10 +1,10 @@
-import { fromWire, toWire } from '../../shared/wire.ts'
-
 /**
  * The core runs an exclusive operation (month close, sync …) only while it answers nothing else,
  * and refuses everything else meanwhile. So the page lets its own requests finish first and holds
  * back what nobody waits for.
  */
+
+import { fromWire, toWire } from '../../shared/wire.ts'
 
 type Method<Values extends unknown[], Answer> = (...values: Values) => Promise<Answer>
 
