@@ -116,6 +116,19 @@ export function getWorksheetLocalColumns(definition: WorksheetDefinition): Works
   })
 }
 
+/** What pages and exported workbooks show. */
+export function getVisibleColumns(definition: WorksheetDefinition): WorksheetColumn[] {
+  return inDisplayOrder(getWorksheetLocalColumns(definition)).filter(({ hidden }) => !hidden)
+}
+
+/** The fields in the order that the user gave them. */
+export function inDisplayOrder<Field extends WorksheetField>(fields: readonly Field[]): Field[] {
+  return fields
+    .map((field, position) => ({ field, order: field.displayOrder ?? position }))
+    .sort((a, b) => a.order - b.order)
+    .map(({ field }) => field)
+}
+
 export function findWorksheetColumn(
   definition: WorksheetDefinition,
   fieldName: string,

@@ -4,3 +4,4 @@ export {
   loadWorksheetRecords,
   showWorksheet,
 } from './page-state.ts'
+export { default as WorksheetPage } from './WorksheetPage.vue'

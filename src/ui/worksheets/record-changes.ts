@@ -1,0 +1,105 @@
+import { reactive } from 'vue'
+import type {
+  WorksheetRecordRow,
+  WorksheetRecordValues,
+  WorksheetSummary,
+} from '../../shared/worksheets.ts'
+import { worksheetDisplayName } from '../app/modules.ts'
+import { salaryApi } from '../bridge.ts'
+import { confirmDeed, errorMessage, showError, showToast } from '../kit/index.ts'
+import { activeWorksheet, loadWorksheetRecords } from './page-state.ts'
+import { withProgress } from './progress.ts'
+import { type BatchChange, recordIds } from './records.ts'
+
+/** What the user does with the records of the worksheet shown. */
+
+interface RecordForm {
+  isOpen: boolean
+  isSaving: boolean
+  /** Absent for a new record. */
+  row?: WorksheetRecordRow
+}
+
+export const recordForm = reactive<RecordForm>({ isOpen: false, isSaving: false })
+
+export function openRecordForm(row?: WorksheetRecordRow): void {
+  Object.assign(recordForm, { isOpen: true, row })
+}
+
+export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
+  const { row } = recordForm
+  recordForm.isSaving = true
+  await change('保存失败', async ({ worksheetId }) => {
+    if (row) await salaryApi.updateWorksheetRecord(worksheetId, Number(row.id), values)
+    else await salaryApi.createWorksheetRecord(worksheetId, values)
+    recordForm.isOpen = false
+    return row ? '已更新' : '已新增'
+  })
+  recordForm.isSaving = false
+}
+
+export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
+  const [recordId] = recordIds([row])
+  const isConfirmed =
+    recordId &&
+    (await confirmDeed({ title: '删除确认', message: '确定删除该条记录吗？', deed: '删除' }))
+  if (!isConfirmed) return
+  await change('删除失败', async ({ worksheetId }) => {
+    await salaryApi.deleteWorksheetRecord(worksheetId, recordId)
+    return '已删除'
+  })
+}
+
+export async function deleteRecords(recordIds: number[]): Promise<void> {
+  const message = `确定删除选中的 ${recordIds.length} 条记录吗？`
+  if (!(await confirmDeed({ title: '批量删除', message, deed: '删除' }))) return
+  await change('批量删除失败', async ({ worksheetId }) => {
+    const { affectedRows } = await salaryApi.deleteWorksheetRecords(worksheetId, recordIds)
+    return `已删除 ${affectedRows} 条`
+  })
+}
+
+export async function clearWorksheet(): Promise<void> {
+  const name = worksheetDisplayName(activeWorksheet.value?.name ?? '')
+  const message = `确定清空「${name}」表的所有数据吗？此操作不可撤销。`
+  if (!(await confirmDeed({ title: '清空本表', message, deed: '清空' }))) return
+  await change('清空失败', async ({ worksheetId }) => {
+    const { affectedRows } = await salaryApi.clearWorksheet(worksheetId)
+    return `已清空 ${affectedRows} 行`
+  })
+}
+
+/** One record after the other; those before a failure stay changed. */
+export async function changeRecords({ recordIds, column, value }: BatchChange): Promise<void> {
+  const count = recordIds.length
+  await change('批量更新失败', async ({ worksheetId }, report) => {
+    for (const [done, recordId] of recordIds.entries()) {
+      report(`正在更新第 ${done + 1} 行，共 ${count} 行`)
+      try {
+        await salaryApi.updateWorksheetRecord(worksheetId, recordId, { [column]: value })
+      } catch (error) {
+        if (done === 0) throw error
+        await loadWorksheetRecords()
+        const reason = errorMessage(error, '批量更新失败')
+        throw new Error(`前 ${done} 行已更新，其余 ${count - done} 行未改：${reason}`)
+      }
+    }
+    return `已批量更新 ${count} 行的「${column}」`
+  })
+}
+
+/** Does what was asked for, says so and shows the worksheet as it is afterwards. */
+export async function change(
+  failure: string,
+  deed: (worksheet: WorksheetSummary, report: (text: string) => void) => Promise<string>,
+): Promise<void> {
+  const worksheet = activeWorksheet.value
+  if (!worksheet) return
+  try {
+    const done = await withProgress('正在处理，请稍候', (report) => deed(worksheet, report))
+    showToast('success', done)
+    await loadWorksheetRecords()
+  } catch (error) {
+    showError(error, failure)
+  }
+}
