@@ -1,6 +1,6 @@
 import { ALL_PERMISSIONS, type Permission } from '../../../shared/permissions.ts'
 
-export const ROLE_PERMISSIONS: Readonly<Record<string, readonly (Permission | '*')[]>> = {
+const ROLE_PERMISSIONS: Readonly<Record<string, readonly (Permission | '*')[]>> = {
   'system-admin': ['*'],
   'payroll-admin': [
     'core.read',

@@ -19,7 +19,7 @@ export function writeLog(level: LogLevel, category: string, ...parts: unknown[])
   } catch {}
 }
 
-export interface AuditRecord {
+interface AuditRecord {
   channel: string
   module: string
   action: string

@@ -47,7 +47,7 @@ export async function answerRequest(
   }
 }
 
-export function getIpcPolicy(channel: string): IpcPolicy {
+function getIpcPolicy(channel: string): IpcPolicy {
   const policy = IPC_POLICIES.get(channel)
   if (!policy) throw new Error(`接口未配置权限策略：${channel}`)
   return policy
