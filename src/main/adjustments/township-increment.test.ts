@@ -16,7 +16,7 @@ beforeEach(() =>
     DELETE FROM 乡镇工作年限对照;
     INSERT INTO 乡镇工作年限对照 (乡镇工作年限, 金额) VALUES (1, 200), (6, 300), (11, 400);
     INSERT INTO 乡镇补贴 (姓名, 工龄, 乡镇工作年限, 新标准, 执行时间) VALUES
-      ('林一', 10, 4, 200, ' 2021.07'),
+      ('林一', 10, NULL, 200, ' 2021.07'),
       ('周二', NULL, 11, 350, '2024.01'),
       ('吴三', 5, 5, 200, ''),
       ('郑四', 0.5, 0.5, 200, '2024年')`),
@@ -44,7 +44,7 @@ test('the first start of a year adds the years that have passed', async () => {
     ],
   })
   const expected = [
-    ['林一', 13, 7, 200, 300, '2024.01'],
+    ['林一', 13, 3, 200, 200, '2024.01'],
     ['周二', null, 11, null, 400, '2024.01'],
     ['吴三', 5, 5, null, 200, ''],
     ['郑四', 0.5, 0.5, null, null, '2024年'],
@@ -79,7 +79,7 @@ test('an import brings only its own rows up to the current year', () => {
   const result = incrementTownshipAllowanceForImportBatch(db, 7, new Date(2026, 4, 1))
   assert.deepEqual(result, { adjustedRows: 2, refreshedRows: 2 })
   assert.deepEqual(rows(), [
-    ['林一', 15, 9, 200, 300, '2026.01'],
+    ['林一', 15, 5, 200, 200, '2026.01'],
     ['周二', 2, 13, 350, 400, '2026.01'],
     ['吴三', 5, 5, null, 200, ''],
     ['郑四', 0.5, 0.5, null, 200, '2024年'],

@@ -53,7 +53,7 @@ export function incrementTownshipAllowanceForImportBatch(
   }
   return {
     adjustedRows: addElapsedYears(db, today.getFullYear(), isImported),
-    refreshedRows: refreshStandards(db, isImported),
+    refreshedRows: refreshStandards(db, isImported).found,
   }
 }
 
@@ -66,27 +66,24 @@ const EVERY_ROW: Condition = { sql: '1 = 1', parameters: [] }
 
 function incrementTownshipAllowanceYears(db: Connection, today: Date): WorkflowResult {
   const year = today.getFullYear()
-  const { table, effectiveYear, years } = allowanceNames()
-  const counts = db.get<{ ahead: number; invalid: number; withYears: number }>(
+  const { table, effectiveYear } = allowanceNames()
+  const { ahead, invalid } = db.get<{ ahead: number; invalid: number }>(
     `
     SELECT
-      COUNT(*) FILTER (WHERE ${effectiveYear} BETWEEN ? AND 2100) AS ahead,
-      COUNT(*) FILTER (WHERE IFNULL(${effectiveYear}, 0) NOT BETWEEN 1900 AND 2100) AS invalid,
-      COUNT(*) FILTER (WHERE IFNULL(${years}, '') <> '') AS withYears
-    FROM ${table} AS allowance`,
+      COUNT(*) FILTER (WHERE ${effectiveYear} >= ?) AS ahead,
+      COUNT(*) FILTER (WHERE IFNULL(${effectiveYear}, 0) NOT BETWEEN 1900 AND 2100) AS invalid
+    FROM ${table}`,
     [year],
-  ) ?? { ahead: 0, invalid: 0, withYears: 0 }
-  const { ahead, invalid, withYears } = counts
+  ) ?? { ahead: 0, invalid: 0 }
 
   const due = addElapsedYears(db, year, EVERY_ROW, today.toISOString())
-  const refreshed = refreshStandards(db, EVERY_ROW)
+  const { found, missing } = refreshStandards(db, EVERY_ROW)
   const message =
     due > 0
-      ? `已按执行时间递增 ${due} 条乡镇补贴记录的工龄、乡镇工作年限，并联动刷新新标准 ${refreshed} 条`
+      ? `已按执行时间递增 ${due} 条乡镇补贴记录的工龄、乡镇工作年限，并联动刷新新标准 ${found} 条`
       : `乡镇补贴执行时间已是 ${year} 年，本次无需递增`
   const warnings = [
-    withYears > refreshed &&
-      `有 ${withYears - refreshed} 条记录在"乡镇工作年限对照"中未找到匹配年限段，请补充对照表`,
+    missing > 0 && `有 ${missing} 条记录在"乡镇工作年限对照"中未找到匹配年限段，请补充对照表`,
     ahead > 0 && `有 ${ahead} 条乡镇补贴记录执行时间已是 ${year} 年或以后，本次未递增`,
     invalid > 0 && `有 ${invalid} 条乡镇补贴记录缺少有效执行时间，本次未自动递增`,
   ].filter((warning) => warning !== false)
@@ -115,39 +112,40 @@ function addElapsedYears(
   ).changes
 }
 
-/** Looks up the standard of the rows by their years; answers how many found one. */
-function refreshStandards(db: Connection, condition: Condition): number {
+/** Looks up the standard of the rows by their years; answers for how many there is one. */
+function refreshStandards(db: Connection, condition: Condition) {
   const { table, years, standard } = allowanceNames()
-  const rates = getWorksheetByName('乡镇工作年限对照')
+  const lookup = getWorksheetByName('乡镇工作年限对照')
   const column = (field: string) =>
-    `rate.${quoteIdentifier(requireWorksheetColumn(rates, field).columnName)}`
-  const bound = `CAST(${column('乡镇工作年限')} AS REAL)`
+    quoteIdentifier(requireWorksheetColumn(lookup, field).columnName)
+  const rates = `${tableNameOf(lookup)} AS rate`
+  const bound = `CAST(rate.${column('乡镇工作年限')} AS REAL)`
   const served = `CAST(allowance.${years} AS REAL)`
   const rows = `IFNULL(allowance.${years}, '') <> '' AND ${condition.sql}`
 
-  const { lowest } = db.get<{ lowest: number | null }>(
-    `SELECT MIN(${bound}) AS lowest FROM ${tableNameOf(rates)} AS rate`,
-  ) ?? { lowest: null }
   // An emptied lookup must not empty everybody's standard.
-  if (lowest === null) return 0
-
   db.run(
     `
     UPDATE ${table} AS allowance
     SET ${standard} = (
-      SELECT ${column('金额')}
-      FROM ${tableNameOf(rates)} AS rate
+      SELECT rate.${column('金额')}
+      FROM ${rates}
       WHERE ${bound} <= ${served}
       ORDER BY ${bound} DESC
       LIMIT 1)
-    WHERE ${rows}`,
+    WHERE ${rows} AND EXISTS (SELECT 1 FROM ${rates})`,
     condition.parameters,
   )
-  const found = db.get<{ count: number }>(
-    `SELECT COUNT(*) AS count FROM ${table} AS allowance WHERE ${rows} AND ${served} >= ?`,
-    [...condition.parameters, lowest],
-  )
-  return found?.count ?? 0
+  const { found, total } = db.get<{ found: number; total: number }>(
+    `
+    SELECT
+      COUNT(*) FILTER (WHERE ${served} >= (SELECT MIN(${bound}) FROM ${rates})) AS found,
+      COUNT(*) AS total
+    FROM ${table} AS allowance
+    WHERE ${rows}`,
+    condition.parameters,
+  ) ?? { found: 0, total: 0 }
+  return { found, missing: total - found }
 }
 
 function allowanceNames() {
