@@ -67,8 +67,9 @@ test('business data fixes who the unit is, not whom it pays', () => {
     ...type,
     onlyFirstBatch: false,
   }))
-  saveUnitSettings(db, { ...form, salaryExportSaltypes, socialPayeeAccount: '95001' })
-  assert.equal(readUnitSettings(db).socialPayeeAccount, '95001')
+  const edited = { ...form, salaryExportSaltypes, socialPayeeAccount: '95001', unitShort: '一中' }
+  saveUnitSettings(db, edited)
+  assert.deepEqual(readUnitSettings(db), { ...form, socialPayeeAccount: '95001' })
 
   assert.throws(() => saveUnitSettings(db, { ...form, unitFullName: '青禾县第二中学' }), {
     message: '系统已有业务数据（在职工资、新房补），只能修改预算项目编码和五险/个税/公积金缴存账户',

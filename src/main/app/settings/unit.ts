@@ -40,22 +40,19 @@ export function saveUnitSettings(db: Connection, input: Partial<UnitSettings>): 
     ...pick(current, (member) => KEPT_WHEN_ABSENT.some((kept) => kept === member)),
     ...knownMembers(input),
   }
-  const settings = { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given }
+  const wanted: UnitSettings = { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given }
 
-  const lock = getUnitSettingsLockState(db)
-  if (lock.locked) {
-    if (!isSameIdentity(current, given)) {
-      const names = lock.tables.slice(0, 3).map(({ name }) => name)
-      const more = lock.tables.length > 3 ? '等' : ''
-      throw new Error(
-        `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
-      )
-    }
-    Object.assign(
-      settings,
-      pick(current, (member) => !UNIT_EDITABLE_WHEN_LOCKED.has(member)),
+  const { locked, tables } = getUnitSettingsLockState(db)
+  if (locked && !isSameIdentity(current, given)) {
+    const names = tables.slice(0, 3).map(({ name }) => name)
+    const more = tables.length > 3 ? '等' : ''
+    throw new Error(
+      `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
     )
   }
+  const settings = locked
+    ? { ...current, ...pick(wanted, (member) => UNIT_EDITABLE_WHEN_LOCKED.has(member)) }
+    : wanted
   writeJsonSetting(db, 'unit', settings)
   return settings
 }
