@@ -35,7 +35,7 @@ export function replaceFailures(
 }
 
 export function listLookupFailures(db: Connection, query: LookupFailureQuery): LookupFailurePage {
-  const { workflow, worksheet, search, limit = 50, offset = 0 } = query
+  const { workflow, worksheet, search, limit, offset } = query
   const conditions: [sql: string, parameters: string[]][] = [['1 = 1', []]]
   if (workflow) conditions.push(['workflow = ?', [workflow]])
   if (worksheet) conditions.push(['worksheet = ?', [worksheet]])
@@ -67,7 +67,11 @@ export function listLookupFailures(db: Connection, query: LookupFailureQuery): L
     WHERE ${where}
     ORDER BY created_at DESC, id DESC
     LIMIT ? OFFSET ?`,
-    [...parameters, wholeNumberBetween(limit, 1, 500), wholeNumberBetween(offset, 0, Infinity)],
+    [
+      ...parameters,
+      wholeNumberBetween(limit ?? 50, 1, 500),
+      wholeNumberBetween(offset ?? 0, 0, Number.MAX_SAFE_INTEGER),
+    ],
   )
   return { total: count?.total ?? 0, rows }
 }

@@ -8,7 +8,7 @@ import { runRegisteredWorkflow } from './runner.ts'
 export function registerWorkflowIpc() {
   handle(requests.listWorkflows, listWorkflows)
   handle(requests.runWorkflow, runRegisteredWorkflow)
-  handle(requests.listLookupFailures, async (query = {}) =>
-    listLookupFailures(await getDatabase(), query),
+  handle(requests.listLookupFailures, async (query) =>
+    listLookupFailures(await getDatabase(), query ?? {}),
   )
 }
