@@ -6,7 +6,7 @@ export function getPortalHost(environment = process.env): string {
 }
 
 export function getPortalOrigin(environment = process.env): string {
-  return `http://${getPortalHost(environment).replace(/^https?:\/\//i, '')}`
+  return `http://${getPortalHost(environment).replace(/^https?:\/\/|\/.*$/gi, '')}`
 }
 
 export function isPortalUrl(address: string, environment = process.env): boolean {
