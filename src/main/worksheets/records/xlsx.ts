@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { PassThrough } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { setImmediate } from 'node:timers/promises'
@@ -65,12 +64,7 @@ export async function buildSheetRowsXlsx(
 
 export function saveWorkbook(filePath: string, bytes: Buffer) {
   assertDevIsolatedPath(filePath)
-  try {
-    replaceFile(filePath, bytes)
-  } catch (cause) {
-    const name = path.basename(filePath)
-    throw new Error(`“${name}”没有保存。请确认该文件没有打开、磁盘还有空间，然后重试`, { cause })
-  }
+  replaceFile(filePath, bytes)
 }
 
 /** Excel takes names of up to 31 characters, without these. */
