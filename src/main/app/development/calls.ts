@@ -36,7 +36,7 @@ const DEV_DENIED_CHANNEL_PREFIXES = [
 ]
 
 /** Refuses what a developer's run must not do, and every path that leaves its own folder. */
-export function checkDevIsolatedCall(channel: string, values: readonly unknown[]) {
+export function checkDevIsolatedCall(channel: string, values: readonly unknown[] = []) {
   if (!isDevIsolationMode()) return
   if (isDeniedChannel(channel)) refuseInDevIsolation(channel)
   scanArgumentPaths(values, assertDevIsolatedPath)

@@ -15,7 +15,8 @@ export function writeLog(level: LogLevel, category: string, ...parts: unknown[])
     const message = parts.map(toLogText).join(' ').slice(0, MAX_MESSAGE_LENGTH)
     const file = dataRootPath('logs', `main-${localTime(time).slice(0, 10)}.log`)
     mkdirSync(path.dirname(file), { recursive: true })
-    appendFileSync(file, `${time.toISOString()} [${level}] [${category}] ${message}\n`)
+    const place = `[${level}] [${maskSensitiveText(category)}]`
+    appendFileSync(file, `${time.toISOString()} ${place} ${message}\n`)
   } catch {}
 }
 
@@ -41,10 +42,15 @@ export function localTime(time: Date): string {
 
 function toLogText(part: unknown): string {
   if (typeof part === 'string') return maskSensitiveText(part)
-  if (part instanceof Error) return maskSensitiveText(part.stack || part.message)
+  if (part instanceof Error) return maskSensitiveText(traceOf(part))
   try {
     return JSON.stringify(redactForLog(part)) ?? maskSensitiveText(String(part))
   } catch {
     return maskSensitiveText(String(part))
   }
+}
+
+function traceOf({ stack, message, cause }: Error): string {
+  const trace = stack || message
+  return cause instanceof Error ? `${trace}\nCaused by ${traceOf(cause)}` : trace
 }

@@ -7,12 +7,15 @@ import { localTime } from './log.ts'
 let lastWrite = Promise.resolve()
 
 /** Appends to the plain log that users read after a push; entries keep the order of the calls. */
-export function appendPushLog(text = ''): Promise<void> {
+export function appendPushLog(text?: string): Promise<void> {
   lastWrite = lastWrite.then(async () => {
     try {
       const time = localTime(now())
       const folder = await ensureFolder()
-      await appendFile(path.join(folder, `push-${time.slice(0, 10)}.log`), `[${time}] ${text}\n`)
+      await appendFile(
+        path.join(folder, `push-${time.slice(0, 10)}.log`),
+        `[${time}] ${text ?? ''}\n`,
+      )
     } catch (error) {
       console.warn('写入推送日志失败', error)
     }

@@ -32,7 +32,8 @@ export async function answerRequest(
   channel: string,
   values: unknown[],
 ): Promise<unknown> {
-  const { module, action, audit } = await gateIpcCall(sender, channel, values)
+  const { module, action, audit } = await gateIpcCall(sender, channel)
+  checkDevIsolatedCall(channel, values)
   const handler = handlers.get(channel)
   if (!handler) throw new Error('这项功能尚未提供')
 
@@ -43,6 +44,8 @@ export async function answerRequest(
     return result
   } catch (error) {
     writeAuditRecord({ channel, module, action, success: false, error })
+    // The record keeps what the user is told; support also needs to know why.
+    if (error instanceof Error && error.cause) console.error(`[${channel}]`, error.cause)
     throw error
   }
 }
@@ -53,13 +56,9 @@ function getIpcPolicy(channel: string): IpcPolicy {
   return policy
 }
 
-async function gateIpcCall(
-  sender: RequestSender,
-  channel: string,
-  values: unknown[],
-): Promise<IpcPolicy> {
+async function gateIpcCall(sender: RequestSender, channel: string): Promise<IpcPolicy> {
   assertTrustedSender(sender)
-  checkDevIsolatedCall(channel, values)
+  checkDevIsolatedCall(channel)
   const policy = getIpcPolicy(channel)
   if (policy.permission) await requirePermission(policy.permission)
   if (!BASELINE_GUARD_EXEMPT_CHANNELS.has(channel)) assertBaselineComplete(await getDatabase())
