@@ -9,7 +9,7 @@ import { type BrowserMainWindow, openMainWindow } from './main-window.ts'
 import { pictureFile, savePicture } from './picture.ts'
 import { createSecureStorage } from './secure-storage.ts'
 import { type InstanceLock, lockInstance } from './single-instance.ts'
-import type { RequestAnswer, Shell } from './types.ts'
+import type { MessageBox, RequestAnswer, Shell } from './types.ts'
 import { windowsSystem } from './windows/system.ts'
 
 const projectFolder = resolve(import.meta.dirname, '../..')
@@ -37,6 +37,14 @@ export function createShell(startArguments: readonly string[]): Shell {
 
   function emit(event: string) {
     for (const listener of listeners.get(event) ?? []) listener()
+  }
+
+  function showMessageBox(box: MessageBox) {
+    const { title, message, detail, isPrinted } = box
+    // Not through the console, whose lines also go to the daily log.
+    if (isPrinted || !hasDisplay())
+      process.stdout.write(`\n${[title, message, detail].filter(Boolean).join('\n')}\n\n`)
+    return abilities.showMessageBox(box)
   }
 
   async function quit() {
@@ -106,9 +114,10 @@ export function createShell(startArguments: readonly string[]): Shell {
       answerSafeFile = answer
     },
 
+    showMessageBox,
     async showErrorBox(title, text) {
       const box = { type: 'error', title: programName, message: title, detail: text } as const
-      await abilities.showMessageBox({ ...box, buttons: ['确定'] })
+      await showMessageBox({ ...box, buttons: ['确定'] })
     },
     secureStorage: createSecureStorage(systemKeyStore),
     clipboard: windowClipboard(() => window?.page),

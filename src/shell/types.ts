@@ -107,6 +107,8 @@ export interface MessageBox {
   defaultButton?: number
   /** What closing the box answers. */
   cancelButton?: number
+  /** Also writes the texts to the terminal, where they stay after the box is closed. */
+  isPrinted?: boolean
 }
 
 export interface FileFilter {

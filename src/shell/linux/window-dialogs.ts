@@ -18,10 +18,9 @@ import {
 /** Dialogs in a window of the browser, for systems without callable dialogs of their own. */
 export const windowDialogs: Dialogs = {
   async showMessageBox(box) {
-    const { title, message, detail, buttons } = box
+    const { message, buttons } = box
     const closed = box.cancelButton ?? (buttons.length === 1 ? 0 : undefined)
     if (!hasDisplay()) {
-      process.stdout.write(`${[title, message, detail].filter(Boolean).join('\n')}\n`)
       if (closed === undefined) throw new Error(`没有图形界面，无法询问：${message}`)
       return closed
     }

@@ -66,10 +66,8 @@ async function introduceRandomPassword(): Promise<string> {
 
 要换成别的密码，或者忘记了密码：退出程序，在终端里用下面的命令启动一次。
 ${command}`
-  // Not through the console, whose lines also go to the daily log.
-  process.stdout.write(`\n${message}\n${detail}\n\n`)
-  const title = '请记下登录密码'
-  await shell().showMessageBox({ type: 'info', title, message, detail, buttons: ['已记下'] })
+  const box = { type: 'info', title: '请记下登录密码', message, detail, isPrinted: true } as const
+  await shell().showMessageBox({ ...box, buttons: ['已记下'] })
   return hashSecret(password)
 }
 

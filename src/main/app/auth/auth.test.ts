@@ -71,7 +71,7 @@ test('the first start makes a password, shows it once and stores only a hash', a
   const core = await start({ password: '' })
   const [box] = core.shown
   assert.equal(core.shown.length, 1)
-  assert.ok(box.kind === 'message')
+  assert.ok(box.kind === 'message' && box.isPrinted)
   const [password] = box.message.match(/\d{6}/) ?? []
   assert.ok(password)
   assert.doesNotMatch(await core.log(), new RegExp(password))
