@@ -182,6 +182,7 @@ class CoreProcess {
     const process = fork(join(import.meta.dirname, 'core-process.ts'), {
       env: {
         ...globalThis.process.env,
+        TMPDIR: rest.root,
         PAYROLL_LOGIN_PASSWORD: password,
         ...env,
         TEST_CORE_SETTINGS: JSON.stringify(rest),

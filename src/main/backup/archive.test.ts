@@ -1,10 +1,8 @@
 import assert from 'node:assert/strict'
-import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { buffer } from 'node:stream/consumers'
 import { after, before, test } from 'node:test'
-import { ZipFile } from 'yazl'
+import { BACKUP_DATABASE, listedFile, writeForeignBackup } from '../../../tests/support/backups.ts'
 import { openBusiness, type TestBusiness } from '../../../tests/support/business.ts'
 import { closeDatabase } from '../app/database/index.ts'
 import { appInstance } from '../app/instance/index.ts'
@@ -24,7 +22,7 @@ before(async () => {
 after(() => business.close())
 
 /** Writes a file below a business folder, missing folders included. */
-function put(folder: string, relativePath: string, content: string | Buffer = relativePath) {
+function put(folder: string, relativePath: string, content = relativePath) {
   const file = path.join(folder, relativePath)
   mkdirSync(path.dirname(file), { recursive: true })
   writeFileSync(file, content)
@@ -89,82 +87,61 @@ test('a backup that fails leaves the older one of that name alone', async () => 
   rmSync(locked)
 })
 
-const DATABASE = 'data/salary-system.sqlite'
-const sha256 = (content: string) => createHash('sha256').update(content).digest('hex')
-const listed = (zipPath: string, content = zipPath, changes = {}) => ({
-  root: zipPath.slice(0, zipPath.indexOf('/')),
-  relativePath: zipPath.slice(zipPath.indexOf('/') + 1),
-  zipPath,
-  sizeBytes: Buffer.byteLength(content),
-  sha256: sha256(content),
-  ...changes,
-})
-
-/** A backup as somebody else could have written it. */
-async function archiveOf(
-  entries: Record<string, string>,
-  files: object[] = Object.entries(entries).map(([name, content]) => listed(name, content)),
-  manifest: object = {},
-) {
-  const zip = new ZipFile()
-  const text = JSON.stringify({
-    format: 'qinghe.salary-system.full-backup',
-    version: 1,
-    contains: { database: true },
-    files,
-    ...manifest,
-  })
-  for (const [name, content] of Object.entries({ ...entries, 'manifest.json': text }))
-    zip.addBuffer(Buffer.from(content), name, { compress: false })
-  zip.end()
-  return put(business.root, '他人.qhxcbackup', await buffer(zip.outputStream))
-}
+const archiveOf = (entries: Record<string, string>, files?: object[], manifest?: object) =>
+  writeForeignBackup(path.join(business.root, '他人.qhxcbackup'), entries, files, manifest)
 
 const refusals: [what: string, archive: () => Promise<string>, message: string][] = [
   [
     'one changed byte',
-    () => archiveOf({ [DATABASE]: '新' }, [listed(DATABASE, '旧')]),
+    () => archiveOf({ [BACKUP_DATABASE]: '新' }, [listedFile(BACKUP_DATABASE, '旧')]),
     '全量备份包文件校验失败：salary-system.sqlite',
   ],
   [
     'another size',
-    () => archiveOf({ [DATABASE]: '更长' }, [listed(DATABASE, '旧')]),
+    () => archiveOf({ [BACKUP_DATABASE]: '更长' }, [listedFile(BACKUP_DATABASE, '旧')]),
     '全量备份包文件大小校验失败：salary-system.sqlite',
   ],
   [
     'a later version',
-    () => archiveOf({ [DATABASE]: '' }, undefined, { version: 2 }),
+    () => archiveOf({ [BACKUP_DATABASE]: '' }, undefined, { version: 2 }),
     '不支持的全量备份版本：2',
   ],
   [
     'another format',
-    () => archiveOf({ [DATABASE]: '' }, undefined, { format: 'x' }),
+    () => archiveOf({ [BACKUP_DATABASE]: '' }, undefined, { format: 'x' }),
     '这不是青禾工资系统全量备份包',
   ],
   [
     'a file outside the list',
-    () => archiveOf({ [DATABASE]: '', 'data/x.txt': '' }, [listed(DATABASE, '')]),
+    () => archiveOf({ [BACKUP_DATABASE]: '', 'data/x.txt': '' }, [listedFile(BACKUP_DATABASE, '')]),
     '全量备份包包含清单外文件：data/x.txt',
   ],
   [
     'a missing file',
-    () => archiveOf({ [DATABASE]: '' }, [listed(DATABASE, ''), listed('data/x.txt')]),
+    () =>
+      archiveOf({ [BACKUP_DATABASE]: '' }, [
+        listedFile(BACKUP_DATABASE, ''),
+        listedFile('data/x.txt'),
+      ]),
     '全量备份包缺少文件：data/x.txt',
   ],
   [
     'two names for one file',
-    () => archiveOf({ [DATABASE]: '', 'data/A.txt': '', 'data/a.txt': '' }),
+    () => archiveOf({ [BACKUP_DATABASE]: '', 'data/A.txt': '', 'data/a.txt': '' }),
     '全量备份包包含重复文件：data/a.txt',
   ],
   [
     'two roads to one file',
-    () => archiveOf({ [DATABASE]: '', 'data/交换包/x.pkg': '', 'exchange/x.pkg': '' }),
+    () => archiveOf({ [BACKUP_DATABASE]: '', 'data/交换包/x.pkg': '', 'exchange/x.pkg': '' }),
     '全量备份包包含重复目标文件：x.pkg',
   ],
   ['no database', () => archiveOf({ 'data/x.txt': '' }), '全量备份包缺少业务数据库，不能恢复'],
   [
     'a name that does not match',
-    () => archiveOf({ [DATABASE]: '' }, [listed(DATABASE, '', { zipPath: 'data/other' })]),
+    () =>
+      archiveOf({ [BACKUP_DATABASE]: '' }, [
+        listedFile(BACKUP_DATABASE, '', { zipPath: 'data/other' }),
+      ]),
     '全量备份包文件路径不一致',
   ],
   ...(
@@ -181,7 +158,8 @@ const refusals: [what: string, archive: () => Promise<string>, message: string][
     ] as const
   ).map(([zipPath, message]): [string, () => Promise<string>, string] => [
     zipPath,
-    () => archiveOf({ [DATABASE]: '' }, [listed(DATABASE, ''), listed(zipPath)]),
+    () =>
+      archiveOf({ [BACKUP_DATABASE]: '' }, [listedFile(BACKUP_DATABASE, ''), listedFile(zipPath)]),
     message,
   ]),
 ]
@@ -193,7 +171,7 @@ for (const [what, archive, message] of refusals)
   })
 
 test('files of retired exchange packages go back to their folder', async () => {
-  const file = await archiveOf({ [DATABASE]: '', 'exchange/2020/x.pkg': '旧包' })
+  const file = await archiveOf({ [BACKUP_DATABASE]: '', 'exchange/2020/x.pkg': '旧包' })
   const manifest = await readFullBackupManifest(file)
   await verifyFullBackupArchive(file, manifest)
   await closeDatabase()

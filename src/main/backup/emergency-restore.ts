@@ -60,10 +60,7 @@ export async function offerEmergencyRestore(message: string) {
 /** Works without a readable database: instead of a backup it keeps the current files themselves. */
 export async function restoreEmergencyFullBackup(original: string) {
   refuseInDevIsolation('恢复备份')
-  const options = {
-    folderPrefix: 'xinchou-emergency-',
-    tooLargeMessage: '备份超过安全大小上限',
-  }
+  const options = { purpose: 'emergency', tooLargeMessage: '备份超过安全大小上限' } as const
   await withVerifiedCopy(original, options, async (copy) => {
     const { unitFullName } = inspectBackupDatabaseUnit(await extractDatabase(copy))
     await confirmEmergencyRestore(unitFullName)
@@ -95,9 +92,7 @@ export function inspectBackupDatabaseUnit(file: string): {
 } {
   const database = new DatabaseSync(file, { readOnly: true })
   try {
-    const findings = database.prepare('PRAGMA integrity_check').all()
-    if (findings.length !== 1 || findings[0].integrity_check !== 'ok')
-      throw new Error('备份数据库完整性检查失败')
+    if (!isIntact(database)) throw new Error('备份数据库完整性检查失败')
     const setting = database.prepare(`SELECT value FROM app_settings WHERE key = 'unit'`).get()
     const { unitImportCode, unitFullName } = unitRecord(setting?.value)
     if (!isFilledText(unitImportCode) || !isFilledText(unitFullName))
@@ -162,6 +157,16 @@ async function putOriginalsBack(originals: string) {
       `应急恢复及原件回滚失败，保持维护状态。原件目录：${originals}。${messageOf(cause)}`,
       { cause },
     )
+  }
+}
+
+function isIntact(database: DatabaseSync): boolean {
+  try {
+    const findings = database.prepare('PRAGMA integrity_check').all()
+    return findings.length === 1 && findings[0].integrity_check === 'ok'
+  } catch {
+    // So damaged that it cannot even be checked.
+    return false
   }
 }
 

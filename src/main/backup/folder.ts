@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { BackupFileEntry } from '../../shared/backups.ts'
 import { now } from '../app/clock.ts'
@@ -38,10 +38,4 @@ export async function describeBackup(filePath: string): Promise<BackupFileEntry>
     sizeBytes: size,
     createdAt: mtime.toISOString(),
   }
-}
-
-export async function removeUnfinishedBackups() {
-  const folder = getBackupFolder()
-  const drafts = (await readdir(folder)).filter((name) => name.endsWith(DRAFT_ENDING))
-  for (const name of drafts) await rm(path.join(folder, name), { force: true })
 }

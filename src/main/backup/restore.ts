@@ -68,9 +68,9 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
   assertRestorable(original)
   const description = await describeBackup(original)
   const options = {
-    folderPrefix: 'xinchou-full-restore-',
+    purpose: 'full-restore',
     tooLargeMessage: '全量备份包超过安全大小上限',
-  }
+  } as const
   return withVerifiedCopy(original, options, async ({ archive, manifest }) => {
     await confirmOverwriting(description.fileName)
     await assertBusinessFilesAreFree()

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
-import { copyFile, mkdtemp, open, rename, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { copyFile, open, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import type { BackupFileEntry } from '../../shared/backups.ts'
@@ -13,8 +12,9 @@ import {
   describeBackup,
   getBackupFolder,
   listBackupFolder,
-  removeUnfinishedBackups,
 } from './folder.ts'
+import { removeLeftovers } from './leftovers.ts'
+import { withWorkFolder } from './work-folder.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 const ALL_PAGES = 2 ** 31 - 1
@@ -26,14 +26,11 @@ export async function withDatabaseSnapshot<Result>(
   await getDatabase()
   const database = getDatabasePath()
   if (!existsSync(database)) throw new Error('数据库尚未初始化，无法备份')
-  const folder = await mkdtemp(path.join(tmpdir(), 'xinchou-database-snapshot-'))
-  try {
+  return withWorkFolder('database-snapshot', async (folder) => {
     const snapshot = guardDevIsolatedPath(path.join(folder, 'salary-system.sqlite'))
     await copyDatabase(database, snapshot)
-    return await use(snapshot)
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 })
-  }
+    return use(snapshot)
+  })
 }
 
 export function createBackup(): Promise<BackupFileEntry> {
@@ -53,7 +50,7 @@ export function listBackups(): Promise<BackupFileEntry[]> {
 
 /** Takes a snapshot when the newest is more than a day old, and keeps only the newest ones. */
 export async function runDailyAutoBackup(keep = 14): Promise<BackupFileEntry | undefined> {
-  await removeUnfinishedBackups()
+  await removeLeftovers().catch((error) => console.warn('中断的备份没有清理干净', error))
   const [newest] = await listBackups()
   if (newest && now().getTime() - Date.parse(newest.createdAt) <= DAY_MS) return undefined
   const created = await createBackup()

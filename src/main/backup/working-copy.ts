@@ -1,5 +1,4 @@
-import { copyFile, mkdtemp, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { copyFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { messageOf } from '../../shared/text.ts'
 import {
@@ -8,6 +7,7 @@ import {
   verifyFullBackupArchive,
 } from './archive-reader.ts'
 import { FULL_BACKUP_EXTENSION, type FullBackupManifest } from './manifest.ts'
+import { withWorkFolder } from './work-folder.ts'
 
 export interface VerifiedCopy {
   archive: string
@@ -22,13 +22,12 @@ export interface VerifiedCopy {
  */
 export async function withVerifiedCopy<Result>(
   original: string,
-  { folderPrefix, tooLargeMessage }: { folderPrefix: string; tooLargeMessage: string },
+  { purpose, tooLargeMessage }: { purpose: 'full-restore' | 'emergency'; tooLargeMessage: string },
   use: (copy: VerifiedCopy) => Promise<Result>,
 ): Promise<Result> {
   const { size } = await stat(original)
   if (size > BUSINESS_BACKUP_ZIP_LIMITS.maxArchiveBytes) throw new Error(tooLargeMessage)
-  const folder = await mkdtemp(path.join(tmpdir(), folderPrefix))
-  try {
+  return withWorkFolder(purpose, async (folder) => {
     const archive = path.join(folder, `source${FULL_BACKUP_EXTENSION}`)
     await copyFile(original, archive).catch((cause) => {
       throw new Error(
@@ -38,8 +37,6 @@ export async function withVerifiedCopy<Result>(
     })
     const manifest = await readFullBackupManifest(archive)
     await verifyFullBackupArchive(archive, manifest)
-    return await use({ archive, manifest, folder })
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 })
-  }
+    return use({ archive, manifest, folder })
+  })
 }

@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { after, before, beforeEach, test } from 'node:test'
+import { BACKUP_DATABASE, writeForeignBackup } from '../../../tests/support/backups.ts'
+import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
+
+const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '清河县第一小学' })
+
+let core: TestCore
+let backup: string
+before(async () => {
+  core = await startTestCore()
+  await core.login()
+  await core.sql(`INSERT INTO app_settings (key, value) VALUES ('unit', ?)`, UNIT)
+  await writeState('月底')
+  backup = await createBackup('月底')
+})
+beforeEach(() => writeState('今天'))
+after(() => core.stop())
+
+const report = () => path.join(core.instance.dataOutputRoot, '报表.txt')
+const inBackupFolder = (start: string) =>
+  readdirSync(path.join(core.instance.dataRoot, 'backups')).filter((name) => name.startsWith(start))
+const marker = () => {
+  const file = path.join(core.instance.userDataRoot, 'last-business-restore.json')
+  return JSON.parse(readFileSync(file, 'utf8'))
+}
+const lastError = () => {
+  const box = core.shown.findLast(({ kind }) => kind === 'error')
+  return box?.kind === 'error' ? `${box.title}：${box.text}` : ''
+}
+
+/** Database and files say the same. */
+async function writeState(state: string) {
+  await core.sql('DELETE FROM 绩效工资')
+  await core.sql('INSERT INTO 绩效工资 (姓名) VALUES (?)', state)
+  writeFileSync(report(), state)
+}
+
+async function readState(): Promise<string> {
+  const [{ 姓名: state }] = await core.sql('SELECT 姓名 FROM 绩效工资')
+  assert.equal(readFileSync(report(), 'utf8'), state)
+  return state
+}
+
+async function createBackup(name: string): Promise<string> {
+  await core.queueDialogs(path.join(core.root, 'U盘', name))
+  return (await core.request('backup:create-full')).filePath
+}
+
+test('a confirmed restore brings the old data back and keeps what it replaced', async () => {
+  const kept = path.join(core.instance.dataOutputRoot, '我的备份.qhxcbackup')
+  writeFileSync(kept, '放在业务文件夹里的备份')
+  await core.queueDialogs(backup, '保存后重启恢复', '确认恢复并重启')
+  assert.equal(await core.request('backup:restore-full'), null)
+
+  assert.equal(await readState(), '月底')
+  assert.equal(marker().syncRebuildRequired, true)
+  assert.equal(marker().maintenance, undefined)
+  assert.equal(readFileSync(kept, 'utf8'), '放在业务文件夹里的备份')
+
+  await core.login()
+  const [safetyBackup] = inBackupFolder('恢复前全量备份-')
+  const listed = await core.request('backup:list-full')
+  assert.deepEqual(
+    listed.map(({ fileName }: { fileName: string }) => fileName),
+    [safetyBackup],
+  )
+  await core.queueDialogs(0, 0)
+  await core.request('backup:restore-full', safetyBackup)
+  assert.equal(await readState(), '今天')
+})
+
+const refusals: [what: string, switches: () => string[], message: string][] = [
+  ['two backups at once', () => [backup, backup], '恢复启动参数重复'],
+  ['no backup', () => [''], '缺少待恢复备份路径'],
+  ['a backup that is gone', () => [`${backup}x`], '全量备份文件不存在'],
+  ['a file that is no backup', () => [report()], '全量备份包已损坏或不是有效的压缩包'],
+  ['the user saying no at the end', () => [backup], '用户取消恢复'],
+]
+for (const [what, switches, message] of refusals)
+  test(`${what}: the program says so and starts normally`, async () => {
+    const safetyBackups = inBackupFolder('恢复前全量备份-')
+    await core.restart({ args: switches().map((file) => `--xinchou-restore-file=${file}`) })
+    assert.ok(lastError().startsWith(`恢复未完成：${message}`), lastError())
+    assert.equal(await readState(), '今天')
+    assert.deepEqual(inBackupFolder('恢复前全量备份-'), safetyBackups)
+  })
+
+test('only a file of the backups folder can be named by a page', async () => {
+  await core.login()
+  for (const name of ['../x.qhxcbackup', 'a\\b.qhxcbackup', '旧.zip'])
+    await assert.rejects(core.request('backup:restore-full', name), /全量备份文件名无效/)
+})
+
+/** Passes every check, but one of its files has to lie where another has its folder. */
+const impossibleBackup = () =>
+  writeForeignBackup(path.join(core.root, '坏.qhxcbackup'), {
+    [BACKUP_DATABASE]: '不是数据库',
+    ...Object.fromEntries(Array.from({ length: 200 }, (_, n) => [`data-output/${n}.txt`, '新'])),
+    'data-output/甲': '',
+    'data-output/甲/乙': '',
+  })
+const restartInto = (file: string) =>
+  core.restart({ args: [`--xinchou-restore-file=${file}`], dialogs: ['确认恢复并重启'] })
+
+test('a restore that fails halfway is undone', async () => {
+  await restartInto(await impossibleBackup())
+  assert.match(lastError(), /^恢复未完成：恢复失败，已使用恢复前安全备份自动还原当前数据：/)
+  assert.equal(await readState(), '今天')
+  assert.deepEqual(Object.keys(marker()), ['restoredAt', 'syncRebuildRequired'])
+})
+
+test('when undoing fails too, every start offers the way out until one succeeds', async () => {
+  const earlier = inBackupFolder('恢复前全量备份-')
+  const damaging = setInterval(() => {
+    const name = inBackupFolder('恢复前全量备份-').find((name) => !earlier.includes(name))
+    if (name) truncateSync(path.join(core.instance.dataRoot, 'backups', name), 100)
+  }, 1)
+  await assert.rejects(restartInto(await impossibleBackup()), /恢复失败且自动回滚失败/)
+  clearInterval(damaging)
+  assert.match(marker().maintenance.message, /^恢复失败：.*；自动回滚失败：全量备份包已损坏/)
+
+  await assert.rejects(core.restart({ args: [], dialogs: ['退出'] }))
+  assert.ok(marker().maintenance)
+  await core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] })
+  assert.equal(await readState(), '月底')
+  assert.equal(marker().maintenance, undefined)
+})
+
+test('a damaged database is kept and replaced', async () => {
+  const database = path.join(core.instance.dataRoot, 'salary-system.sqlite')
+  await core.stop()
+  writeFileSync(database, '坏掉的数据库'.repeat(1000))
+
+  const foreign = await impossibleBackup()
+  await assert.rejects(core.restart({ dialogs: ['选择备份恢复', foreign, '保留原件并恢复'] }))
+  assert.equal(lastError(), '应急恢复未完成：备份数据库完整性检查失败')
+  const earlier = inBackupFolder('应急恢复前原件-')
+  await core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] })
+  assert.equal(await readState(), '月底')
+  const [originals] = inBackupFolder('应急恢复前原件-').filter((name) => !earlier.includes(name))
+  const kept = path.join(core.instance.dataRoot, 'backups', originals, 'data')
+  assert.match(readFileSync(path.join(kept, 'salary-system.sqlite'), 'utf8'), /^坏掉的数据库/)
+  assert.ok(!readdirSync(kept).includes('userData'))
+})

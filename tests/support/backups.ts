@@ -1,0 +1,42 @@
+import { createHash } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { StoredZip } from '../../src/main/backup/stored-zip.ts'
+
+export const BACKUP_DATABASE = 'data/salary-system.sqlite'
+
+/** A line of a backup's list; `changes` make it wrong. */
+export function listedFile(zipPath: string, content = zipPath, changes: object = {}) {
+  const separator = zipPath.indexOf('/')
+  return {
+    root: zipPath.slice(0, separator),
+    relativePath: zipPath.slice(separator + 1),
+    zipPath,
+    sizeBytes: Buffer.byteLength(content),
+    sha256: createHash('sha256').update(content).digest('hex'),
+    ...changes,
+  }
+}
+
+/** Writes a full backup as somebody else could have written it, in its list or against it. */
+export async function writeForeignBackup(
+  file: string,
+  entries: Record<string, string>,
+  files: object[] = Object.entries(entries).map(([name, content]) => listedFile(name, content)),
+  manifest: object = {},
+): Promise<string> {
+  const format = 'qinghe.salary-system.full-backup'
+  const text = JSON.stringify({
+    format,
+    version: 1,
+    contains: { database: true },
+    files,
+    ...manifest,
+  })
+  await rm(file, { force: true })
+  const zip = await StoredZip.create(file)
+  for (const [name, content] of Object.entries({ ...entries, 'manifest.json': text }))
+    await zip.add(name, new Date(), [Buffer.from(content)])
+  await zip.finish()
+  await zip.close()
+  return file
+}
