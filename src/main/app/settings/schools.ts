@@ -1,6 +1,7 @@
 import type { UnitSettings } from '../../../shared/settings.ts'
 import { now } from '../clock.ts'
 import type { Connection } from '../database/connection.ts'
+import { insertRow } from '../database/rows.ts'
 import { DEFAULT_SCHOOL_PAYEES, SCHOOL_DIRECTORY } from './school-directory.ts'
 
 /** Fills 学校对照表 while it is empty; what the user keeps there is never touched. */
@@ -8,21 +9,15 @@ export function seedSchoolDirectory(db: Connection) {
   if (db.get('SELECT 1 FROM 学校对照表 LIMIT 1')) return
   const time = now().toISOString()
   for (const school of SCHOOL_DIRECTORY)
-    db.run(
-      `
-      INSERT INTO 学校对照表
-        (单位名称, 单位预算编码, 学段, 协议号, 功能科目, md_created_at, md_updated_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      [
-        school.unitName,
-        school.budgetCode,
-        school.stage,
-        school.agreementNumber,
-        school.functionCode,
-        time,
-        time,
-      ],
-    )
+    insertRow(db, '学校对照表', {
+      单位名称: school.unitName,
+      单位预算编码: school.budgetCode,
+      学段: school.stage,
+      协议号: school.agreementNumber,
+      功能科目: school.functionCode,
+      md_created_at: time,
+      md_updated_at: time,
+    })
 }
 
 /** What the directory knows of the unit with this budget code; nothing when it has none. */

@@ -4,6 +4,7 @@ import { now } from '../../app/clock.ts'
 import { columnNamesOf } from '../../app/database/columns.ts'
 import type { Connection, Row } from '../../app/database/connection.ts'
 import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { insertRow } from '../../app/database/rows.ts'
 import { runInTransaction } from '../../app/database/transaction.ts'
 import { shell } from '../../app/environment.ts'
 
@@ -45,13 +46,9 @@ export function insertLookupSeedRows(db: Connection, worksheetName: string, rows
   runInTransaction(db, () => {
     for (const row of rows) {
       if (!Object.keys(row).some(isWritable)) continue
-      const values: Row = { md_created_at: time, md_updated_at: time, ...row }
-      const names = Object.keys(values).filter(isWritable)
-      db.run(
-        `INSERT INTO ${quoteIdentifier(worksheetName)} (${names.map(quoteIdentifier).join(', ')})
-        VALUES (${names.map(() => '?').join(', ')})`,
-        names.map((name) => values[name]),
-      )
+      const values = Object.entries({ md_created_at: time, md_updated_at: time, ...row })
+      const writable = values.filter(([name]) => isWritable(name))
+      insertRow(db, worksheetName, Object.fromEntries(writable))
     }
   })
 }
