@@ -95,6 +95,5 @@ function countPersonnelRows(db: Connection, idCard: string): number {
   const key = normalizeIdCardKey(idCard)
   return loadWorksheetDefinitions()
     .filter(isPersonnelWorksheet)
-    .flatMap((worksheet) => readWorksheetIdentityRows(db, worksheet))
-    .filter((row) => row.idCard === key).length
+    .flatMap((worksheet) => readWorksheetIdentityRows(db, worksheet, key)).length
 }
