@@ -1,4 +1,4 @@
-import type { Dirent } from 'node:fs'
+import { type Dirent, existsSync } from 'node:fs'
 import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { closeDatabase } from '../app/database/index.ts'
@@ -42,7 +42,9 @@ export async function emptyBusinessFolder(root: ReplacedRoot) {
 
 /** The top-level entries that a restore replaces. */
 export async function replacedEntries(root: ReplacedRoot): Promise<Dirent[]> {
-  const entries = await readdir(backupRootFolder(root), { withFileTypes: true })
+  const folder = backupRootFolder(root)
+  if (!existsSync(folder)) return []
+  const entries = await readdir(folder, { withFileTypes: true })
   return entries.filter(
     ({ name }) => root !== 'data' || !DATA_ROOT_PROTECTED_NAMES.has(name.toLowerCase()),
   )

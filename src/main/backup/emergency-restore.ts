@@ -1,4 +1,4 @@
-import { createWriteStream, existsSync } from 'node:fs'
+import { createWriteStream } from 'node:fs'
 import { cp, mkdir, mkdtemp, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -19,11 +19,7 @@ import {
 import { confirmWarning, relaunchArguments } from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
 import { backupRootFolder, DATABASE_FILE } from './manifest.ts'
-import {
-  clearRestoreMaintenanceRequired,
-  markBusinessDataRestored,
-  markRestoreMaintenanceRequired,
-} from './restore-marker.ts'
+import { clearRestoreMaintenanceRequired, markRestoreBegun } from './restore-marker.ts'
 import { type VerifiedCopy, withVerifiedCopy } from './working-copy.ts'
 
 /**
@@ -67,11 +63,7 @@ export async function restoreEmergencyFullBackup(original: string) {
     await assertBusinessFilesAreFree()
     await closeDatabase()
     const originals = await keepOriginals()
-    markBusinessDataRestored()
-    markRestoreMaintenanceRequired(
-      originals,
-      '应急恢复尚未完成；此路径为原件目录，不是普通备份包。',
-    )
+    markRestoreBegun(originals, '应急恢复尚未完成；此路径为原件目录，不是普通备份包。')
     try {
       await replaceBusinessFoldersFromBackup(copy.archive, copy.manifest)
       clearRestoreMaintenanceRequired()
@@ -129,7 +121,6 @@ async function keepOriginals(): Promise<string> {
   for (const root of REPLACED_ROOTS) {
     const kept = path.join(originals, root)
     await mkdir(kept)
-    if (!existsSync(backupRootFolder(root))) continue
     for (const { name } of await replacedEntries(root))
       await cp(path.join(backupRootFolder(root), name), path.join(kept, name), {
         recursive: true,

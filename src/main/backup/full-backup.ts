@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { BackupFileEntry, FullBackupResult } from '../../shared/backups.ts'
 import { shell } from '../app/environment.ts'
@@ -7,7 +8,7 @@ import { FULL_BACKUP_EXTENSION, isFullBackupName } from './manifest.ts'
 
 /** Asks where to; nothing when the user cancels. */
 export async function createFullBackup(): Promise<FullBackupResult | null> {
-  const target = await shell().showSaveDialog({
+  const chosen = await shell().showSaveDialog({
     title: '保存全量数据备份',
     defaultPath: path.join(
       getBackupFolder(),
@@ -18,11 +19,13 @@ export async function createFullBackup(): Promise<FullBackupResult | null> {
       { name: '所有文件', extensions: ['*'] },
     ],
   })
-  return target ? createFullBackupAtPath(target) : null
-}
-
-export function createFullBackupAtPath(target: string): Promise<FullBackupResult> {
-  return writeFullBackupArchive(isFullBackupName(target) ? target : target + FULL_BACKUP_EXTENSION)
+  if (!chosen) return null
+  if (isFullBackupName(chosen)) return writeFullBackupArchive(chosen)
+  const target = chosen + FULL_BACKUP_EXTENSION
+  // The dialog has asked about replacing a file only for the name as it was typed.
+  if (existsSync(target))
+    throw new Error(`“${path.basename(target)}”已经存在，没有覆盖。请换一个文件名重新备份`)
+  return writeFullBackupArchive(target)
 }
 
 export function listFullBackups(): Promise<BackupFileEntry[]> {

@@ -8,7 +8,7 @@ import {
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
   isSyncRebuildRequiredByRestore,
-  markBusinessDataRestored,
+  markRestoreBegun,
   markRestoreMaintenanceRequired,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
@@ -33,8 +33,8 @@ test('a restore leaves its traces until the sync is rebuilt', () => {
   assert.equal(isSyncRebuildRequiredByRestore(), false)
   assert.equal(readRestoredAtForPushGuard(), undefined)
 
-  markBusinessDataRestored(new Date(RESTORED_AT))
-  markRestoreMaintenanceRequired('D:\\安全.qhxcbackup', '恢复尚未完成')
+  markRestoreBegun('D:\\安全.qhxcbackup', '恢复尚未完成', new Date(RESTORED_AT))
+  markRestoreMaintenanceRequired('D:\\安全.qhxcbackup', '恢复失败；自动回滚失败')
   assert.equal(readRestoreMaintenanceRequirement()?.safetyBackupPath, 'D:\\安全.qhxcbackup')
   assert.throws(readRestoredAtForPushGuard, { message: '恢复安全标记处于维护状态，不能继续推送' })
 
@@ -70,6 +70,6 @@ test('maintenance alone is a valid marker, and a new restore overwrites any othe
   write(JSON.stringify({ maintenance: MAINTENANCE }))
   assert.deepEqual(readRestoreMaintenanceRequirement(), MAINTENANCE)
   write('{')
-  markBusinessDataRestored(new Date(RESTORED_AT))
-  assert.equal(readRestoredAtForPushGuard(), RESTORED_AT)
+  markRestoreBegun('D:\\原件', '应急恢复尚未完成')
+  assert.equal(readRestoreMaintenanceRequirement()?.safetyBackupPath, 'D:\\原件')
 })

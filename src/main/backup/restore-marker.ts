@@ -31,8 +31,17 @@ export function readRestoreSafetyMarker(): RestoreSafetyMarker | undefined {
   }
 }
 
-export function markBusinessDataRestored(at = now()) {
-  writeMarker({ restoredAt: at.toISOString(), syncRebuildRequired: true })
+/**
+ * Before a restore replaces the first file. One write: between two, a kill could leave half-restored
+ * data of an earlier attempt without any sign.
+ */
+export function markRestoreBegun(safetyBackupPath: string, message: string, at = now()) {
+  const time = at.toISOString()
+  writeMarker({
+    restoredAt: time,
+    syncRebuildRequired: true,
+    maintenance: { requiredAt: time, safetyBackupPath, message },
+  })
 }
 
 export function markRestoreMaintenanceRequired(

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { BACKUP_DATABASE, writeForeignBackup } from '../../../tests/support/backups.ts'
@@ -104,6 +105,16 @@ const impossibleBackup = () =>
   })
 const restartInto = (file: string) =>
   core.restart({ args: [`--xinchou-restore-file=${file}`], dialogs: ['确认恢复并重启'] })
+
+test('a file that another program uses is found before anything changes', async () => {
+  const program = path.join(core.instance.dataOutputRoot, '正在使用.xlsx')
+  copyFileSync('/bin/sleep', program)
+  const user = spawn(program, ['60'])
+  await restartInto(backup)
+  assert.match(lastError(), /^恢复未完成：“.*正在使用.xlsx”正被其他程序使用，没有开始恢复/)
+  assert.equal(await readState(), '今天')
+  user.kill()
+})
 
 test('a restore that fails halfway is undone', async () => {
   await restartInto(await impossibleBackup())

@@ -5,14 +5,14 @@ import { messageOf } from '../../shared/text.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
+import { writeFullBackupArchive } from './archive-writer.ts'
 import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
 import { confirmWarning, RESTORE_SWITCH, relaunchArguments } from './dialogs.ts'
 import { backupStamp, describeBackup, getBackupFolder } from './folder.ts'
-import { createFullBackupAtPath } from './full-backup.ts'
 import { FULL_BACKUP_EXTENSION, type FullBackupManifest, isFullBackupName } from './manifest.ts'
 import {
   clearRestoreMaintenanceRequired,
-  markBusinessDataRestored,
+  markRestoreBegun,
   markRestoreMaintenanceRequired,
   readRestoreMaintenanceRequirement,
 } from './restore-marker.ts'
@@ -75,8 +75,7 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
     await confirmOverwriting(description.fileName)
     await assertBusinessFilesAreFree()
     const safetyBackup = await createPreRestoreFullBackup()
-    markBusinessDataRestored()
-    markRestoreMaintenanceRequired(safetyBackup, '恢复尚未完成，请使用恢复前安全备份处理。')
+    markRestoreBegun(safetyBackup, '恢复尚未完成，请使用恢复前安全备份处理。')
     const { contains } = manifest
     return {
       ...description,
@@ -145,7 +144,8 @@ async function createPreRestoreFullBackup(): Promise<string> {
     `恢复前全量备份-${backupStamp()}${FULL_BACKUP_EXTENSION}`,
   )
   try {
-    return (await createFullBackupAtPath(target)).filePath
+    await writeFullBackupArchive(target)
+    return target
   } catch (cause) {
     throw new Error(`恢复前自动全量备份当前数据失败，已停止恢复：${messageOf(cause)}`, { cause })
   }
