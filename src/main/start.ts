@@ -22,7 +22,7 @@ import {
   runDailyAutoBackup,
   runScheduledRestoreAtStartup,
 } from './backup/index.ts'
-import { ensureSyncTableRegistry } from './sync/index.ts'
+import { ensureSyncTableRegistry, prepareUnifiedSyncSchema } from './sync/index.ts'
 import { startImportWatcher } from './worksheets/watch/index.ts'
 
 /** From the program's first moment to its open window. A start that can't go on says why and quits. */
@@ -59,6 +59,7 @@ async function openProgram(shell: Shell) {
   shell.answerRequests(answerRequest)
   await createMainWindow()
   await verifySyncTables()
+  await prepareSync()
   if (!isDevIsolationMode()) void attempt(startImportWatcher, 'Excel 导入监听启动失败')
 }
 
@@ -118,6 +119,22 @@ function verifySyncTables() {
       reason,
       '请升级到修复版本后重试。',
     ),
+  )
+}
+
+/** Again after the opening of the database: a module registered since may have brought its tables. */
+function prepareSync() {
+  return required(
+    () => transact(prepareUnifiedSyncSchema),
+    'sync-runtime',
+    '同步基础设施初始化失败，程序已停止',
+    (reason) =>
+      explain(
+        '数据同步初始化失败',
+        '同步结构或变更采集保护未能完整启动，程序已停止，避免两台电脑出现漏同步。',
+        reason,
+        '请升级或修复数据库问题后重试。',
+      ),
   )
 }
 
