@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ImportWatcherStatus } from '../src/shared/import-watcher.ts'
+import { startTestCore } from './support/core.ts'
+import { workbookBytes } from './support/workbooks.ts'
+
+const resume = (name: string) =>
+  workbookBytes({
+    Sheet1: [
+      ['姓名', '身份证号码', '开始时间', '职级'],
+      [name, null, '201203', '十二级'],
+    ],
+  })
+
+test('dropped workbooks come in once, whatever happens meanwhile', {
+  timeout: 90_000,
+}, async () => {
+  const core = await startTestCore({ now: '2025-03-20T09:00:00' })
+  await core.login()
+  const folder = core.instance.importFolder
+  const moved = (name: string) => existsSync(join(folder, '已导入', name))
+  const until = async (isDone: () => boolean) => {
+    while (!isDone()) await wait(100)
+  }
+
+  for (const name of ['~$慢.xlsx', '说明.txt']) writeFileSync(join(folder, name), '甲')
+  mkdirSync(join(folder, '旧文件'))
+  writeFileSync(join(folder, '旧文件', '旧.xlsx'), resume('旧'))
+
+  const slow = resume('慢')
+  const pieceSize = Math.ceil(slow.length / 6)
+  for (let start = 0; start < slow.length; start += pieceSize) {
+    appendFileSync(join(folder, '慢.xlsx'), slow.subarray(start, start + pieceSize))
+    await wait(700)
+  }
+  for (const name of ['甲', '乙']) writeFileSync(join(folder, `${name}.xlsx`), resume(name))
+  await until(() => moved('慢.xlsx'))
+
+  // The second file is on its way when the power fails.
+  while (!(await core.sql(`SELECT 1 FROM 职级简历 WHERE 姓名 IN ('甲', '乙')`)).length)
+    await wait(20)
+  await core.kill()
+  await core.restart()
+  await until(() => moved('甲.xlsx') && moved('乙.xlsx'))
+
+  assert.deepEqual(
+    await core
+      .sql('SELECT 姓名, COUNT(*) AS 行 FROM 职级简历 GROUP BY 姓名 ORDER BY MIN(id)')
+      .then((rows) => rows.map(({ 行 }) => 行)),
+    [1, 1, 1],
+  )
+  assert.deepEqual(
+    readdirSync(folder).sort(),
+    ['~$慢.xlsx', '说明.txt', '旧文件', ...['下载待识别', '导入失败', '已导入', '待确认']].sort(),
+  )
+  await core.login()
+  const status: ImportWatcherStatus = await core.request('import-watcher:get-status')
+  assert.deepEqual([status.running, status.logs.length], [true, 3])
+  await core.stop()
+})
