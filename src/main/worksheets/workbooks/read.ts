@@ -31,12 +31,11 @@ export async function readWorkbookBuffer(
   data: Uint8Array | string,
   options: WorkbookReadOptions = {},
 ): Promise<Workbook> {
-  const buffer =
-    typeof data === 'string'
-      ? Buffer.from(data, options.type === 'base64' ? 'base64' : 'utf8')
-      : data
+  const isText = typeof data === 'string' && options.type !== 'base64'
+  const buffer = typeof data === 'string' ? Buffer.from(data, isText ? 'utf8' : 'base64') : data
   assertBufferWithinImportLimit(buffer, 'Excel 文件')
-  return (await runWorkbookWorker({ buffer, options })) as Workbook
+  const codepage = options.codepage ?? (isText ? 65001 : undefined)
+  return (await runWorkbookWorker({ buffer, options: { ...options, codepage } })) as Workbook
 }
 
 /** Puts the cell model of an xlsx into `target.model`; `excelCellToValue` reads its cells. */
