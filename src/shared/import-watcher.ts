@@ -4,6 +4,8 @@ export interface ImportWatcherLogEntry {
   /** Absent when the import failed. */
   worksheetName?: string
   ok: boolean
+  /** Not imported yet: the file stays in the folder and is tried again on its own. */
+  isWaiting?: true
   importedRows: number
   message: string
   batchId?: number

@@ -43,6 +43,11 @@ const toasts: [notice: ImportNotice, kind: string, text: string][] = [
   [{ ...imported, importedRows: 0 }, 'info', 'a.xlsx：已处理，但没有导入新的数据行'],
   [{ ...imported, importedRows: 0, message: '数据相同' }, 'info', 'a.xlsx：数据相同'],
   [failed, 'error', '导入失败：a.xlsx：没有找到表头'],
+  [
+    { ...failed, isWaiting: true, message: '正在月结' },
+    'warning',
+    '稍后自动导入：a.xlsx：正在月结',
+  ],
 ]
 for (const [notice, kind, text] of toasts)
   test(`toast ${text}`, () => {

@@ -22,8 +22,9 @@ export function listedNotices(notices: readonly ImportNotice[]): ImportNotice[] 
   )
 }
 
-export function noticeTitle({ fileName, ok, worksheetName }: ImportNotice): string {
-  return `${worksheetName ?? (ok ? '已处理' : '导入失败')} · ${fileName}`
+export function noticeTitle(notice: ImportNotice): string {
+  const { fileName, ok, worksheetName } = notice
+  return `${worksheetName ?? (ok ? '已处理' : troubleOf(notice))} · ${fileName}`
 }
 
 export function noticeText({ importedRows, message, ok }: ImportNotice): string {
@@ -37,11 +38,12 @@ export function noticeSummary({ fileName, importedRows, worksheetName }: ImportN
     : `已处理 ${fileName}`
 }
 
-export function noticeDetail({ fileName, message, worksheetName }: ImportNotice) {
+export function noticeDetail(notice: ImportNotice) {
+  const { fileName, isWaiting, message, worksheetName } = notice
   if (worksheetName !== WORKFLOW_NOTICE)
     return {
-      kind: 'error',
-      title: `导入失败：${fileName}`,
+      kind: isWaiting ? 'warning' : 'error',
+      title: `${troubleOf(notice)}：${fileName}`,
       text: message || '无详细错误信息',
     } as const
   const pieces = (message || '无详细提醒内容').split('；').map((piece) => piece.trim())
@@ -58,12 +60,22 @@ export interface Toast {
   shownMs: number
 }
 
-export function importToast({ fileName, importedRows, message, ok }: ImportNotice): Toast {
-  if (!ok) return { kind: 'error', text: `导入失败：${fileName}：${message}`, shownMs: 7000 }
+export function importToast(notice: ImportNotice): Toast {
+  const { fileName, importedRows, isWaiting, message, ok } = notice
+  if (!ok)
+    return {
+      kind: isWaiting ? 'warning' : 'error',
+      text: `${troubleOf(notice)}：${fileName}：${message}`,
+      shownMs: 7000,
+    }
   if (importedRows > 0)
     return { kind: 'success', text: `导入成功：${fileName}，${importedRows} 行`, shownMs: 3500 }
   const outcome = message || '已处理，但没有导入新的数据行'
   return { kind: 'info', text: `${fileName}：${outcome}`, shownMs: 3500 }
+}
+
+function troubleOf({ isWaiting }: ImportNotice): string {
+  return isWaiting ? '稍后自动导入' : '导入失败'
 }
 
 /** A run of the monthly payroll may stop to ask the user something. */

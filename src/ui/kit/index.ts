@@ -11,5 +11,7 @@ export {
   showNotice,
   showToast,
 } from './messages.ts'
+export { default as PopupPanel } from './PopupPanel.vue'
 export { callExclusively, callInBackground, plainCopy } from './requests.ts'
 export { default as SideLayout, type SideItem } from './SideLayout.vue'
+export { default as ViewButtons } from './ViewButtons.vue'

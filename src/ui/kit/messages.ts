@@ -70,5 +70,9 @@ export async function showNotice(
   message: string,
   close = '关闭',
 ): Promise<void> {
-  await ElMessageBox.alert(message, title, { type: kind, confirmButtonText: close }).catch(() => {})
+  await ElMessageBox.alert(message, title, {
+    type: kind,
+    confirmButtonText: close,
+    closeOnPressEscape: true,
+  }).catch(() => {})
 }

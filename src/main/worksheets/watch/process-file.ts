@@ -42,7 +42,7 @@ export async function processWatchedImportFile(filePath: string) {
     if (error instanceof OperationBusyError) return defer(filePath, error.message)
     // What could not be read a moment ago may show now what it is.
     if (await routeFeatureInputFile(filePath)) return void deferredFiles.delete(pathKey(filePath))
-    rememberFailure(filePath, messageOf(error) || '导入失败')
+    remember(failureOf(filePath, messageOf(error) || '导入失败'))
     failedReceipts.add(receipt)
     return putAway(filePath, receipt, importFailedFolder())
   }
@@ -52,7 +52,7 @@ export async function processWatchedImportFile(filePath: string) {
 /** Leaves the file to be tried again; only the first time is told. */
 export function defer(filePath: string, message: string) {
   const key = pathKey(filePath)
-  if (!deferredFiles.has(key)) rememberFailure(filePath, message)
+  if (!deferredFiles.has(key)) remember({ ...failureOf(filePath, message), isWaiting: true })
   deferredFiles.set(key, filePath)
 }
 
@@ -91,6 +91,6 @@ async function putAway(filePath: string, receipt: string, folder: string) {
   } else deferredFiles.set(pathKey(filePath), filePath)
 }
 
-function rememberFailure(filePath: string, message: string) {
-  remember({ fileName: path.basename(filePath), ok: false, importedRows: 0, message })
+function failureOf(filePath: string, message: string) {
+  return { fileName: path.basename(filePath), ok: false, importedRows: 0, message }
 }

@@ -112,7 +112,10 @@ test('a salary file of the coming month stays and is told once', async () => {
   for (let turn = 0; turn < 2; turn++) await processWatchedImportFile(file)
   assert.deepEqual(listDeferredFiles(), [file])
   const waiting = (await listImportLogs()).filter(({ fileName }) => fileName === '4月.xlsx')
-  assert.equal(waiting.length, 1)
+  assert.deepEqual(
+    waiting.map(({ isWaiting }) => isWaiting),
+    [true],
+  )
   assert.match(waiting[0].message, /月份推进后自动重试$/)
 })
 
