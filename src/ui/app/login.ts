@@ -11,7 +11,7 @@ import {
   stopWatcherPoll,
 } from './import-notices.ts'
 import { hasPermission, LOGGED_OUT, session } from './session.ts'
-import { loadAppSummary, summary } from './summary.ts'
+import { forgetAppSummary, loadAppSummary } from './summary.ts'
 import { forgetTemporaryStaffSwitch } from './temporary-staff.ts'
 import { loadWorkflows, workflows } from './workflows.ts'
 
@@ -26,8 +26,10 @@ export const loginForm = reactive({
 
 /** Takes up a login that the core remembers from last time. */
 export async function restoreSession(): Promise<void> {
-  session.value = await salaryApi.authGetSession().catch(() => LOGGED_OUT)
-  if (session.value.authenticated) await afterLogin()
+  const remembered = await salaryApi.authGetSession().catch(() => LOGGED_OUT)
+  if (!remembered.authenticated || session.value.authenticated) return
+  session.value = remembered
+  await afterLogin()
 }
 
 export async function logIn(): Promise<void> {
@@ -47,11 +49,18 @@ export async function logIn(): Promise<void> {
 }
 
 async function afterLogin(): Promise<void> {
-  startWatcherPoll()
-  await loadAppSummary()
-  enterModule(currentModule.value.key)
-  await loadWorkflows()
-  if (hasPermission('payroll.edit')) await readImportWatcherStatus()
+  const ownSession = session.value
+  try {
+    startWatcherPoll()
+    await loadAppSummary()
+    if (session.value !== ownSession) return
+    enterModule(currentModule.value.key)
+    await loadWorkflows()
+    if (hasPermission('payroll.edit')) await readImportWatcherStatus()
+  } catch (error) {
+    // Whoever has logged out meanwhile misses nothing.
+    if (session.value === ownSession) throw error
+  }
 }
 
 export async function logOut(): Promise<void> {
@@ -71,7 +80,7 @@ export async function logOut(): Promise<void> {
   closeWorksheet()
   forgetNotices()
   forgetTemporaryStaffSwitch()
-  summary.value = undefined
+  forgetAppSummary()
   workflows.value = []
   showToast('success', '已退出登录')
 }

@@ -19,6 +19,6 @@ const GUIDES = {
 
 export type PageTipKey = keyof typeof GUIDES
 
-export function findPageTip(key: PageTipKey): PageTip | undefined {
-  return parsePageTip(GUIDES[key])
+export function findPageTip(key: PageTipKey | ''): PageTip | undefined {
+  return key ? parsePageTip(GUIDES[key]) : undefined
 }
