@@ -1,5 +1,6 @@
 import { type CellObject, read, SSF, set_cptable, utils, type WorkSheet } from '@e965/xlsx'
 import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
+import { CHINESE_FORMATS, hasNoResult, shownText } from './cell-text.ts'
 import type { Workbook, WorkbookSheet } from './workbook.ts'
 
 export interface WorkbookReadOptions {
@@ -15,14 +16,10 @@ export interface WorkbookReadOptions {
   codepage?: number
 }
 
+type Cells = (CellObject | undefined)[][]
+
 const MAX_ROWS = 200_000
 const MAX_TEXT_LENGTH = 64 * 1024 * 1024
-
-/** Where a Chinese Excel shows the same built-in format in its own way. */
-const CHINESE_DATE_FORMATS = new Map([
-  ['m/d/yy', 'yyyy/m/d'],
-  ['m/d/yy h:mm', 'yyyy/m/d h:mm'],
-])
 
 export async function parseWorkbook(
   bytes: Buffer,
@@ -30,6 +27,7 @@ export async function parseWorkbook(
 ): Promise<Workbook> {
   const isArchive = isZip(bytes)
   if (!isArchive) set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
+  for (const [id, format] of CHINESE_FORMATS) SSF.load(format, id)
   const source = isArchive ? await packUncompressed(await readCheckedSheets(bytes)) : bytes
   const book = read(source, {
     type: 'buffer',
@@ -39,18 +37,21 @@ export async function parseWorkbook(
     cellHTML: false,
     // Text files keep 001 as it stands.
     raw: true,
-    // Without this a sheet that fails is left out without a word.
-    WTF: true,
     cellDates,
     cellStyles,
     sheetRows,
     codepage,
   })
-  const budget = { textLength: 0 }
+  const options = {
+    withColumns: cellStyles,
+    isDate1904: book.Workbook?.WBProps?.date1904 ?? false,
+    budget: { textLength: 0 },
+  }
   const sheets = book.SheetNames.map((name) => {
     const sheet = book.Sheets[name]
+    // The reader leaves out a sheet that fails, without a word.
     if (!sheet) throw new Error('sheet missing')
-    return toWorkbookSheet(name, sheet, cellStyles, budget)
+    return toWorkbookSheet(name, sheet, options)
   })
   // What the reader does not know it takes for a text table, whatever it holds.
   if (!isArchive && sheets[0]?.rows[0]?.some((text) => text?.includes('\0')))
@@ -62,36 +63,58 @@ export function isZip(bytes: Buffer): boolean {
   return bytes.length >= 4 && bytes.toString('latin1', 0, 2) === 'PK'
 }
 
-/** Marks formulas saved without a result, which the reader would give as 0 or leave out. */
+/** Adds what the reader does not know or would leave out. */
 async function readCheckedSheets(bytes: Buffer): Promise<Map<string, Buffer>> {
   const contents = await readCheckedArchive(bytes)
-  for (const [name, content] of contents)
-    if (/worksheets[\\/][^\\/]+\.xml$/i.test(name) && content.includes('<f'))
-      contents.set(name, markMissingResults(content))
+  for (const [name, content] of contents) {
+    if (/worksheets[\\/][^\\/]+\.xml$/i.test(name)) contents.set(name, markMissingResults(content))
+    if (/styles\.xml$/i.test(name)) contents.set(name, addChineseFormats(content))
+  }
   return contents
 }
 
+/** In front of the file's own formats, so that those count. */
+function addChineseFormats(styles: Buffer): Buffer {
+  const formats = [...CHINESE_FORMATS]
+    .map(
+      ([id, format]) =>
+        `<numFmt numFmtId="${id}" formatCode="${format.replaceAll('"', '&quot;')}"/>`,
+    )
+    .join('')
+  const text = styles.toString()
+  return Buffer.from(
+    /<(\w+:)?numFmts\b[^<>]*[^/]>/.test(text)
+      ? text.replace(/<(\w+:)?numFmts\b[^<>]*>/, (start) => start + formats)
+      : text.replace(/<(\w+:)?cellXfs\b/, (next) => `<numFmts>${formats}</numFmts>${next}`),
+  )
+}
+
 function markMissingResults(sheet: Buffer): Buffer {
+  // Some programs write every element with a prefix: <x:c>.
   const formulaWithoutResult =
-    /<c\b([^<>]*)>\s*(<f\b[^<>]*(?:\/>|>[^<]*<\/f>))\s*(?:<v\s*\/>|<v><\/v>)?\s*<\/c>/g
+    /<((?:\w+:)?)c\b([^<>]*)>\s*(<\1f\b[^<>]*(?:\/>|>[^<]*<\/\1f>))(?:\s*<\1v\s*\/>|\s*<\1v><\/\1v>)?\s*<\/\1c>/g
   return Buffer.from(
     sheet
       .toString('latin1')
-      .replace(formulaWithoutResult, (cell, attributes: string, formula: string) =>
-        /\bt="str"/.test(attributes) ? cell : `<c${attributes}>${formula}<v>NaN</v></c>`,
+      .replace(formulaWithoutResult, (cell, prefix: string, attributes: string, formula: string) =>
+        /\bt="str"/.test(attributes)
+          ? cell
+          : `<${prefix}c${attributes}>${formula}<${prefix}v>NaN</${prefix}v></${prefix}c>`,
       ),
     'latin1',
   )
 }
 
-function toWorkbookSheet(
-  name: string,
-  sheet: WorkSheet,
-  withColumns: boolean,
-  budget: { textLength: number },
-): WorkbookSheet {
-  const data: (CellObject | undefined)[][] = sheet['!data'] ?? []
-  const start = sheet['!ref'] ? utils.decode_range(sheet['!ref']).s : { r: 0, c: 0 }
+interface SheetOptions {
+  withColumns: boolean
+  isDate1904: boolean
+  /** Shared by all sheets of a workbook. */
+  budget: { textLength: number }
+}
+
+function toWorkbookSheet(name: string, sheet: WorkSheet, options: SheetOptions): WorkbookSheet {
+  const data: Cells = sheet['!data'] ?? []
+  const start = startOfUsedRange(data, sheet['!ref'])
   const result: WorkbookSheet = {
     name,
     firstRow: start.r,
@@ -115,10 +138,10 @@ function toWorkbookSheet(
     const cells = data[row] ?? []
     for (let column = start.c; column < cells.length; column++) {
       const cell = cells[column]
-      const text = cell ? shownText(cell) : ''
+      const text = cell ? shownText(cell, options.isDate1904) : ''
       texts.push(text === '' ? null : text)
       values.push(cell ? plainValue(cell) : null)
-      budget.textLength += text.length
+      options.budget.textLength += text.length
       if (cell && hasFailed(cell))
         result.failedCells.push({
           row: row - start.r,
@@ -127,29 +150,31 @@ function toWorkbookSheet(
         })
     }
     // One cell can show a long text that the file holds only once, for a million others.
-    if (budget.textLength > MAX_TEXT_LENGTH) throw new WorkbookRefusal('Excel 文件解压后过大')
+    if (options.budget.textLength > MAX_TEXT_LENGTH)
+      throw new WorkbookRefusal('Excel 文件解压后过大')
     result.rows.push(texts)
     result.values.push(values)
   }
-  if (withColumns)
+  if (options.withColumns)
     result.columns = Array.from(sheet['!cols'] ?? [])
       .slice(start.c)
       .map((column) => ({ pixelWidth: column?.wpx, isHidden: column?.hidden ?? false }))
   return result
 }
 
-/** As a Chinese Excel shows the cell, but with all digits of a long whole number. */
-function shownText(cell: CellObject): string {
-  if (hasFailed(cell) && cell.t !== 'e') return ''
-  if (cell.t === 's') return cell.w ?? String(cell.v)
-  const text = cell.w ?? ''
-  if (cell.t !== 'n' || typeof cell.v !== 'number') return text
-  const chineseFormat = CHINESE_DATE_FORMATS.get(String(cell.z))
-  if (chineseFormat) return SSF.format(chineseFormat, cell.v)
-  // A Chinese date format that the reader knows by its number only.
-  if (cell.z === undefined && /^\d+\/\d+\/\d+$/.test(text)) return SSF.format('yyyy/m/d', cell.v)
-  if (/E\+/.test(text) && Number.isInteger(cell.v) && Math.abs(cell.v) < 1e15) return String(cell.v)
-  return text
+/** A file may declare a range that leaves out its first cells. */
+function startOfUsedRange(
+  data: Cells,
+  declaredRange: string | undefined,
+): { r: number; c: number } {
+  const start = declaredRange ? utils.decode_range(declaredRange).s : { r: 0, c: 0 }
+  data.forEach((cells, row) => {
+    const column = cells.findIndex((cell) => cell !== undefined)
+    if (column < 0) return
+    start.r = Math.min(start.r, row)
+    start.c = Math.min(start.c, column)
+  })
+  return start
 }
 
 function plainValue(cell: CellObject): number | boolean | Date | null {
@@ -161,5 +186,5 @@ function plainValue(cell: CellObject): number | boolean | Date | null {
 }
 
 function hasFailed(cell: CellObject): boolean {
-  return cell.t === 'e' || (cell.t === 'n' && Number.isNaN(cell.v))
+  return cell.t === 'e' || hasNoResult(cell)
 }

@@ -3,7 +3,7 @@ import { mkdtemp, rm, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { after, test } from 'node:test'
-import { CFB } from '@e965/xlsx'
+import { CFB, utils, write } from '@e965/xlsx'
 import excel from 'exceljs'
 import { encode } from 'iconv-lite'
 import { ZipFile } from 'yazl'
@@ -44,16 +44,23 @@ for (const bookType of ['xlsx', 'biff8', 'xlml', 'html', 'ods'] as const)
     if (bookType !== 'html') assert.equal(cellValue(sheet, 1, 2), 1234.5)
   })
 
-test('csv is read in either encoding, codes as they stand', async () => {
-  const csv = '姓名,编码,备注\r\n张三,001,"甲,乙"\r\n'
-  const encodings = { gbk: encode(csv, 'gbk'), utf8: csv, marked: `\uFEFF${csv}` }
-  for (const [name, content] of Object.entries(encodings)) {
-    const [sheet] = (await readExternalWorkbook(await inFile(`${name}.CSV`, content))).sheets
+test('text tables are read in either encoding, codes as they stand', async () => {
+  const csv = '姓名,编码,备注\r\n张三,"=""001""","甲,乙"\r\n'
+  const files = {
+    'gbk.CSV': encode(csv, 'gbk'),
+    'gbk.xls': encode(csv, 'gbk'),
+    'utf8.csv': csv,
+    'marked.csv': `\uFEFF${csv}`,
+  }
+  for (const [name, content] of Object.entries(files)) {
+    const [sheet] = (await readExternalWorkbook(await inFile(name, content))).sheets
     assert.deepEqual(sheet.rows, [
       ['姓名', '编码', '备注'],
       ['张三', '001', '甲,乙'],
     ])
   }
+  const [sheet] = (await readWorkbookBuffer(csv)).sheets
+  assert.equal(sheet.rows[1][0], '张三')
 })
 
 test('cells show what a Chinese Excel shows', async () => {
@@ -61,6 +68,8 @@ test('cells show what a Chinese Excel shows', async () => {
     [45717, 'm/d/yy', '2025/3/1'],
     [45717.5, 'm/d/yy h:mm', '2025/3/1 12:00'],
     [45717, 'yyyy"年"m"月"', '2025年3月'],
+    [45717, 'yyyy年MM月', '2025年03月'],
+    [45717, '[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy', '2025年3月1日'],
     [1, '000', '001'],
     [1234.5, '#,##0.00', '1,234.50'],
     [622848001234567, 'General', '622848001234567'],
@@ -74,6 +83,17 @@ test('cells show what a Chinese Excel shows', async () => {
       shown.map(([, , text]) => text),
     )
   }
+})
+
+test('a workbook that counts its days from 1904 shows the same dates', async () => {
+  const sheet = utils.aoa_to_sheet([[{ t: 'n', v: 44255, z: 'm/d/yy' }]])
+  const book = {
+    SheetNames: ['表'],
+    Sheets: { 表: sheet },
+    Workbook: { WBProps: { date1904: true } },
+  }
+  const { sheets } = await parseWorkbook(write(book, { type: 'buffer' }), {})
+  assert.deepEqual(sheets[0].rows, [['2025/3/1']])
 })
 
 test('a formula that failed or was saved without its result is no amount', async () => {

@@ -1,4 +1,5 @@
-import { open } from 'node:fs/promises'
+import { isUtf8 } from 'node:buffer'
+import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
 import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
@@ -34,15 +35,15 @@ async function readRequested(): Promise<Workbook | unknown> {
     : Buffer.from(request.buffer ?? [])
   if (bytes.length > ImportFileLimits.maxFileBytes) throw new WorkbookRefusal('Excel 文件过大')
   if (request.asModel) return readModel(bytes)
-  const codepage = request.options.codepage ?? csvCodepage(bytes)
-  return parseWorkbook(bytes, { ...request.options, codepage })
+  const isEncodingUnknown = request.filePath && !request.options.codepage
+  return parseWorkbook(isEncodingUnknown ? withKnownEncoding(bytes) : bytes, request.options)
 }
 
 async function readWholeFile(filePath: string): Promise<Buffer> {
-  await using file = await open(filePath)
-  const stats = await file.stat()
+  const stats = await stat(filePath)
   if (!stats.isFile() || stats.size > ImportFileLimits.maxFileBytes)
     throw new WorkbookRefusal('Excel 文件过大或不是普通文件')
+  await using file = await open(filePath)
   const bytes = Buffer.alloc(stats.size)
   let length = 0
   while (length < bytes.length) {
@@ -63,15 +64,15 @@ async function readModel(bytes: Buffer): Promise<unknown> {
   return workbook.model
 }
 
-/** Chinese programs save csv in either encoding; a byte-order mark speaks for itself. */
-function csvCodepage(bytes: Buffer): number | undefined {
-  if (!request.filePath?.toLowerCase().endsWith('.csv')) return undefined
-  try {
-    new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return 936
-  }
-  return bytes.toString('hex', 0, 3) === 'efbbbf' ? undefined : 65001
+/**
+ * Chinese programs save text tables, csv or what they call xls, in either encoding; a byte-order mark
+ * tells the reader that this one is UTF-8.
+ */
+function withKnownEncoding(bytes: Buffer): Buffer {
+  const isText = bytes.length > 0 && !bytes.subarray(0, 1024).includes(0)
+  if (!isText || isZip(bytes)) return bytes
+  const text = new TextDecoder(isUtf8(bytes) ? 'utf-8' : 'gb18030').decode(bytes)
+  return Buffer.from(`\uFEFF${text}`)
 }
 
 function messageFor(error: unknown): string {

@@ -1,0 +1,70 @@
+import { type CellObject, SSF } from '@e965/xlsx'
+
+const YEAR_MONTH = 'yyyy"年"m"月"'
+const MONTH_DAY = 'm"月"d"日"'
+const LONG_DATE = 'yyyy"年"m"月"d"日"'
+const TIME = '上午/下午h"时"mm"分"'
+const LONG_TIME = '上午/下午h"时"mm"分"ss"秒"'
+
+/** Formats of a Chinese Excel that its files name by number only. */
+export const CHINESE_FORMATS: ReadonlyMap<number, string> = new Map([
+  ...[27, 36, 50, 52, 57].map((id) => [id, YEAR_MONTH] as const),
+  ...[28, 29, 51, 53, 54, 58].map((id) => [id, MONTH_DAY] as const),
+  [30, 'm-d-yy'],
+  [31, LONG_DATE],
+  [32, 'h"时"mm"分"'],
+  [33, 'h"时"mm"分"ss"秒"'],
+  ...[34, 55].map((id) => [id, TIME] as const),
+  ...[35, 56].map((id) => [id, LONG_TIME] as const),
+])
+
+/** Formats that follow the country of the Excel that shows them. */
+const SYSTEM_FORMATS: [format: RegExp, chinese: string][] = [
+  [/^m\/d\/yy$/, 'yyyy/m/d'],
+  [/^m\/d\/yy h:mm$/, 'yyyy/m/d h:mm'],
+  [/^\[\$-F800\]|^dddd, mmmm dd, yyyy$/, LONG_DATE],
+  [/^\[\$-F400\]/, 'h:mm:ss'],
+]
+
+/** As a Chinese Excel shows the cell, but with all digits of a long whole number. */
+export function shownText(cell: CellObject, isDate1904: boolean): string {
+  if (cell.t === 's') return withoutTextMarks(cell.w ?? String(cell.v))
+  if (hasNoResult(cell)) return ''
+  if (cell.t !== 'n' && cell.t !== 'd') return cell.w ?? ''
+  const format = String(cell.z ?? '')
+  const chineseFormat = SYSTEM_FORMATS.find(([pattern]) => pattern.test(format))?.[1]
+  const text =
+    chineseFormat || cell.w === undefined
+      ? formatted(cell.v, chineseFormat ?? quoteLiterals(format), isDate1904)
+      : cell.w
+  return /E\+/.test(text) && Number.isInteger(cell.v) && Math.abs(Number(cell.v)) < 1e15
+    ? String(cell.v)
+    : text
+}
+
+/** A formula that was saved without its result. */
+export function hasNoResult(cell: CellObject): boolean {
+  return cell.t === 'n' && Number.isNaN(cell.v)
+}
+
+/** Exports keep a long number a text by writing ="001" or a tab beside it; Excel shows 001. */
+function withoutTextMarks(text: string): string {
+  return text.replace(/^\t+|\t+$/g, '').replace(/^="([^"]*)"$/, '$1')
+}
+
+function formatted(value: CellObject['v'], format: string, isDate1904: boolean): string {
+  try {
+    return SSF.format(format, value, { date1904: isDate1904 })
+  } catch {
+    return SSF.format('General', value, { date1904: isDate1904 })
+  }
+}
+
+/** Other programs write 0元 or yyyy年MM月 without quotes, which Excel accepts and the reader not. */
+function quoteLiterals(format: string): string {
+  return format
+    .replaceAll('G/通用格式', 'General')
+    .replace(/"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|[^\0-\x7f]+/g, (part) =>
+      /^[^\0-\x7f]/.test(part) && part !== '上午/下午' ? `"${part}"` : part,
+    )
+}
