@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { ImportBatchResult, ImportOptions } from '../../../shared/import.ts'
+import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
@@ -14,6 +15,7 @@ import {
   loadWorksheetDefinitions,
 } from '../definitions/index.ts'
 import { isSalaryWorksheetName, refreshPersonnelStatusesIn } from '../identity/index.ts'
+import { outdateRunsForPeriods, SALARY_IMPORTED_REASON } from '../salary/index.ts'
 import { logImport, markWaitingFile, recordFailedBatch } from './batches.ts'
 import { checkIntegratedImportPeriod } from './period-guard.ts'
 import { enqueueSerialBusinessTask } from './queue.ts'
@@ -65,10 +67,12 @@ async function importRowsIntoWorksheet(
   let written: PreparedBatch | undefined
   try {
     return await transact((db) => {
-      const results = prepareBatches(db, fileName, worksheet, rows, options).map((batch) => {
+      const { batches, period } = prepareBatches(db, fileName, worksheet, rows, options)
+      const results = batches.map((batch) => {
         written = batch
         return writeBatch(db, batch)
       })
+      if (period) outdateRunsForPeriods(db, [period], { reason: SALARY_IMPORTED_REASON })
       refreshPersonnelStatusesIn(db)
       const result = combineResults(results, worksheet)
       if (options.waitingFile) markWaitingFile(db, result.id, options.waitingFile)
@@ -90,21 +94,23 @@ function prepareBatches(
   worksheet: WorksheetDefinition,
   rows: readonly FileRow[],
   options: ImportOptions,
-): PreparedBatch[] {
+): { batches: PreparedBatch[]; period?: Period } {
   const routing = findRowRoutingRule(worksheet.name)
   const targetOf = (row: FileRow) => (routing ? routeRowToWorksheet(row, routing) : worksheet.name)
   let { confirmUpdates } = options
+  let period: Period | undefined
   if (isSalaryWorksheetName(worksheet.name)) {
     if (options.integratedAutoConfirm) {
-      checkIntegratedImportPeriod(db, worksheet, rows, routing)
+      period = checkIntegratedImportPeriod(db, worksheet, rows, routing)
       confirmUpdates = true
     }
     assertRetirementDirection(db, rows, targetOf)
   }
   const groups = routing ? groupRows(rows, routing) : [{ worksheet, rows }]
-  return groups.map((group) =>
+  const batches = groups.map((group) =>
     prepareBatch(db, fileName, group.worksheet, group.rows, { confirmUpdates }),
   )
+  return { batches, period }
 }
 
 function groupRows(rows: readonly FileRow[], routing: RowRoutingRule) {

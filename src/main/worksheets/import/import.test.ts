@@ -86,24 +86,33 @@ test('new people come in, with the status that the salary worksheets give them',
 })
 
 test('changes of existing people need confirmation, and their old values are kept', async () => {
-  const person = { 姓名: '张三', 身份证号码: ZHANG, 联系电话: '13800000001', 职称: '一级教师' }
+  const person = {
+    姓名: '张三',
+    身份证号码: ZHANG,
+    职称: '一级教师',
+    人员编号: '6228480012345678901',
+  }
   await importWorksheetFile(await file([person]), 'local-hr-info')
-  const changed = await file([{ ...person, 姓名: ' 张三 ', 联系电话: '13800000002', 职称: null }])
+  const changed = await file([
+    { ...person, 姓名: ' 张三 ', 职称: null, 人员编号: '6228480012345678902' },
+  ])
 
   await assert.rejects(importWorksheetFile(changed, 'local-hr-info'), {
     message: [
       '导入已暂停：人事信息 有 1 行存在字段变化，需要人工确认后才能更新。',
       '示例：',
-      `${ZHANG}：联系电话 13800000001 → 13800000002，职称 一级教师 → 空`,
+      `${ZHANG}：职称 一级教师 → 空，人员编号 6228480012345678901 → 6228480012345678902`,
       '请在导入预览中确认差异后重新执行导入。',
     ].join('\n'),
   })
   await importWorksheetFile(changed, 'local-hr-info', { confirmUpdates: true })
-  assert.deepEqual(table('人事信息', '联系电话, 职称'), [{ 联系电话: '13800000002', 职称: null }])
+  assert.deepEqual(table('人事信息', '职称, 人员编号'), [
+    { 职称: null, 人员编号: '6228480012345678902' },
+  ])
   const [, update] = table('import_batch_rows', 'action, previous_values')
   assert.deepEqual(update, {
     action: 'update',
-    previous_values: '{"联系电话":"13800000001","职称":"一级教师"}',
+    previous_values: '{"职称":"一级教师","人员编号":"6228480012345678901"}',
   })
 })
 
@@ -130,6 +139,12 @@ test('a filled salary worksheet takes only new people', async () => {
   const result = await importSalaries([salary('张三', ZHANG, { 岗位工资: 9 }), salary('李四', LI)])
   assert.match(result.message, /在职工资 已有数据，本次只补入新增人员：新增 1 行，跳过已存在 1 行/)
   assert.deepEqual(table('在职工资', '岗位工资'), [{ 岗位工资: 2000 }, { 岗位工资: 2000 }])
+
+  db.run('INSERT INTO monthly_payroll_runs (year, month) VALUES (2025, 3)')
+  await importSalaries([salary('张三', ZHANG)])
+  assert.deepEqual(table('monthly_payroll_runs', 'is_outdated, outdated_reason'), [
+    { is_outdated: 1, outdated_reason: '一体化工资明细已直接更新入库' },
+  ])
 })
 
 test('a retired file is split by 备注一 and written whole or not at all', async () => {

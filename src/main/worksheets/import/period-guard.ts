@@ -18,9 +18,8 @@ import {
   tableNameOf,
 } from '../definitions/index.ts'
 import { detectCurrentSalaryTablesPeriod } from '../salary/index.ts'
-import { headerKey } from './headers.ts'
 import type { RowRoutingRule } from './routing.ts'
-import type { FileRow } from './rows.ts'
+import { cellUnder, type FileRow } from './rows.ts'
 
 /**
  * Lets only a salary file of the one current month in. A file of the month to come is put off with
@@ -84,12 +83,6 @@ function filePeriods(rows: readonly FileRow[], paused: string): Period[] {
     periods.set(formatPeriodZh(period), period)
   }
   return [...periods.values()]
-}
-
-function cellUnder(row: FileRow, fieldName: string) {
-  if (fieldName in row) return row[fieldName]
-  const header = Object.keys(row).find((candidate) => headerKey(candidate) === fieldName)
-  return header === undefined ? null : row[header]
 }
 
 function latestTablePeriod(db: Connection, worksheetNames: readonly string[]): Period | undefined {

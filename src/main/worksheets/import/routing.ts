@@ -1,5 +1,5 @@
 import { toTrimmedText } from '../../../shared/text.ts'
-import type { FileRow } from './rows.ts'
+import { cellUnder, type FileRow } from './rows.ts'
 
 /** A cell decides row by row into which worksheet a file goes; the first rule that fits counts. */
 export interface RowRoutingRule {
@@ -24,6 +24,6 @@ export function findRowRoutingRule(worksheetName: string): RowRoutingRule | unde
 }
 
 export function routeRowToWorksheet(row: FileRow, routing: RowRoutingRule): string | undefined {
-  const match = toTrimmedText(row[routing.field]) === '' ? 'empty' : 'non-empty'
+  const match = toTrimmedText(cellUnder(row, routing.field)) === '' ? 'empty' : 'non-empty'
   return routing.rules.find((rule) => rule.match === match)?.target
 }

@@ -48,6 +48,16 @@ export function headersIn(rows: readonly FileRow[]): string[] {
   return [...headers]
 }
 
+/** The cell under a header, also when the file writes the header with blanks. */
+export function cellUnder(row: FileRow, fieldName: string): FileCell {
+  const header = fieldName in row ? fieldName : findHeader(Object.keys(row), fieldName)
+  return header === undefined ? null : row[header]
+}
+
+export function findHeader(headers: readonly string[], fieldName: string): string | undefined {
+  return headers.find((header) => headerKey(header) === fieldName)
+}
+
 function readGenericSheetRows(
   sheet: WorkbookSheet,
   worksheet: WorksheetDefinition,
@@ -96,7 +106,7 @@ function mapLeafHeaders(
 
 /** A repeated header gets _1, _2 …; a column without one is told by its place. */
 function uniqueKeys(headers: readonly (string | null)[], sheet: WorkbookSheet): string[] {
-  const width = Math.max(...sheet.rows.map((row) => row.length))
+  const width = sheet.rows.reduce((widest, row) => Math.max(widest, row.length), 0)
   const occurrences = new Map<string, number>()
   return Array.from({ length: width }, (_, index) => {
     const header = headers[index] || `（第 ${sheet.firstColumn + index + 1} 列）`

@@ -25,9 +25,9 @@ function isEmptyCell(value: unknown): boolean {
   return value === null || value === undefined || value === ''
 }
 
-/** NaN for whatever is no finite number. */
+/** NaN for whatever is no number or so long that two account numbers would look the same. */
 function readNumber(value: unknown): number {
   const text = toTrimmedText(value).replaceAll(',', '')
   const number = text === '' ? Number.NaN : Number(text)
-  return Number.isFinite(number) ? number : Number.NaN
+  return Math.abs(number) <= Number.MAX_SAFE_INTEGER ? number : Number.NaN
 }

@@ -4,6 +4,7 @@ export {
   outdateRunsByIds,
   outdateRunsForPeriods,
   outdateRunsForTouchedSalaryRows,
+  SALARY_IMPORTED_REASON,
 } from './outdating.ts'
 export { detectCurrentSalaryTablesPeriod, EmptySalaryTablesError } from './period.ts'
 export { recomputeSalaryTotalsForUpdate } from './totals.ts'

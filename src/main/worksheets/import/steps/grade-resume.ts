@@ -6,7 +6,7 @@ import {
   quoteIdentifier,
   tableNameOf,
 } from '../../definitions/index.ts'
-import type { FileRow } from '../rows.ts'
+import { type FileRow, findHeader, headersIn } from '../rows.ts'
 
 /** Counts of rows. */
 export interface GradeResumePrefillResult {
@@ -32,24 +32,27 @@ export function prefillGradeResumeRows(
     notFoundRows: 0,
     duplicateRows: 0,
   }
+  const headers = headersIn(rows)
+  const headerOf = (fieldName: string) => findHeader(headers, fieldName) ?? fieldName
+  const [name, startTime, idCard] = ['姓名', '开始时间', '身份证号码'].map(headerOf)
   const idCardsByName = readIdCardsByName(db)
   let carriedName = ''
   for (const row of rows) {
-    const ownName = withoutBlanks(row.姓名)
+    const ownName = withoutBlanks(row[name])
     if (ownName) carriedName = ownName
     else if (carriedName) result.filledNameRows += 1
     else result.missingNameRows += 1
-    if (carriedName) row.姓名 = carriedName
+    if (carriedName) row[name] = carriedName
 
-    const startTime = normalizeYearMonthText(row.开始时间)
-    if (startTime) row.开始时间 = startTime
+    const yearMonth = normalizeYearMonthText(row[startTime])
+    if (yearMonth) row[startTime] = yearMonth
 
-    if (!carriedName || toTrimmedText(row.身份证号码)) continue
-    const [idCard, ...others] = idCardsByName.get(carriedName) ?? []
+    if (!carriedName || toTrimmedText(row[idCard])) continue
+    const [knownIdCard, ...others] = idCardsByName.get(carriedName) ?? []
     if (others.length) result.duplicateRows += 1
-    else if (!idCard) result.notFoundRows += 1
+    else if (!knownIdCard) result.notFoundRows += 1
     else {
-      row.身份证号码 = idCard
+      row[idCard] = knownIdCard
       result.filledIdCardRows += 1
     }
   }
