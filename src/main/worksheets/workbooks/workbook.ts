@@ -49,10 +49,12 @@ export function excelCellToValue(cell: unknown): string | number | boolean | nul
   if (cell instanceof Date)
     return Number.isNaN(cell.getTime()) ? null : cell.toISOString().slice(0, 10)
   if (typeof cell !== 'object') return cell as string | number | boolean
-  if ('text' in cell && typeof cell.text === 'string') return cell.text
+  // The text of a link may itself be rich text.
+  if ('text' in cell) return excelCellToValue(cell.text)
   if ('richText' in cell && Array.isArray(cell.richText))
     return cell.richText.map((run) => run?.text ?? '').join('')
   if ('result' in cell) return excelCellToValue(cell.result)
-  if ('error' in cell) return null
+  // The reader leaves out a formula's result of 0.
+  if ('error' in cell || 'formula' in cell || 'sharedFormula' in cell) return null
   return String(cell)
 }

@@ -196,7 +196,9 @@ test('the cell model gives plain values', async () => {
   const cells = [1, 2, 3].map((column) => target.worksheets[0].getRow(1).getCell(column).value)
   assert.deepEqual(cells.map(excelCellToValue), ['2025-03-01', 2, '甲'])
   assert.equal(excelCellToValue({ richText: [{ text: '甲' }, {}, { text: '乙' }] }), '甲乙')
+  assert.equal(excelCellToValue({ text: { richText: [{ text: '甲' }] }, hyperlink: 'a' }), '甲')
   assert.equal(excelCellToValue({ error: '#N/A' }), null)
+  assert.equal(excelCellToValue({ formula: 'A1-A1' }), null)
 })
 
 async function pack(file: string, ...contents: Buffer[]): Promise<string> {
