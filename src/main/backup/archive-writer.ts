@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { type FileHandle, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { FullBackupResult } from '../../shared/backups.ts'
+import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
@@ -40,8 +41,8 @@ export async function writeFullBackupArchive(filePath: string): Promise<FullBack
   const target = guardDevIsolatedPath(filePath)
   const folder = path.dirname(target)
   const draft = path.join(folder, randomUUID() + FULL_BACKUP_EXTENSION + DRAFT_ENDING)
-  await mkdir(folder, { recursive: true })
   try {
+    await mkdir(folder, { recursive: true })
     await withDatabaseSnapshot((snapshot) => writeArchive(draft, snapshot))
     const manifest = await readFullBackupManifest(draft)
     await verifyFullBackupArchive(draft, manifest)
@@ -53,8 +54,16 @@ export async function writeFullBackupArchive(filePath: string): Promise<FullBack
       importFolderIncluded: manifest.contains.importFiles > 0,
       exchangeFolderIncluded: manifest.contains.exchangeFiles > 0,
     }
+  } catch (cause) {
+    // An error without a code is one of ours and says all there is to say.
+    if (!(cause as NodeJS.ErrnoException).code) throw cause
+    throw new Error(
+      `全量备份没有写入“${folder}”，原有文件未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
+      { cause },
+    )
   } finally {
-    await rm(draft, { force: true })
+    // On a drive that has gone there is nothing left to remove.
+    await rm(draft, { force: true }).catch(() => {})
   }
 }
 

@@ -80,11 +80,18 @@ test('a backup holds the business files and nothing of this PC', async () => {
 
 test('a backup that fails leaves the older one of that name alone', async () => {
   const target = put(path.join(business.root, 'U盘'), '备份.qhxcbackup', '好的备份')
-  const locked = put(appInstance().dataOutputRoot, '坏\\名字.txt')
+  const misnamed = put(appInstance().dataOutputRoot, '坏\\名字.txt')
   await assert.rejects(writeFullBackupArchive(target), { message: '全量备份包包含无效文件路径' })
   assert.equal(readFileSync(target, 'utf8'), '好的备份')
   assert.deepEqual(readdirSync(path.dirname(target)), ['备份.qhxcbackup'])
-  rmSync(locked)
+  rmSync(misnamed)
+
+  const inFile = path.join(target, '备份.qhxcbackup')
+  await assert.rejects(
+    writeFullBackupArchive(inFile),
+    /^Error: 全量备份没有写入“.*”，原有文件未改动/,
+  )
+  assert.equal(readFileSync(target, 'utf8'), '好的备份')
 })
 
 const archiveOf = (entries: Record<string, string>, files?: object[], manifest?: object) =>
