@@ -18,6 +18,8 @@ export const CHINESE_FORMATS: ReadonlyMap<number, string> = new Map([
   ...[35, 56].map((id) => [id, LONG_TIME] as const),
 ])
 
+const LANGUAGE_TAG = '[$-'
+
 /** Formats that follow the country of the Excel that shows them. */
 const SYSTEM_FORMATS: [format: RegExp, chinese: string][] = [
   [/^m\/d\/yy$/, 'yyyy/m/d'],
@@ -31,15 +33,10 @@ export function shownText(cell: CellObject, isDate1904: boolean): string {
   if (cell.t === 's') return withoutTextMarks(cell.w ?? String(cell.v))
   if (hasNoResult(cell)) return ''
   if (cell.t !== 'n' && cell.t !== 'd') return cell.w ?? ''
-  const format = String(cell.z ?? '')
-  const chineseFormat = SYSTEM_FORMATS.find(([pattern]) => pattern.test(format))?.[1]
-  const text =
-    chineseFormat || cell.w === undefined
-      ? formatted(cell.v, chineseFormat ?? quoteLiterals(format), isDate1904)
-      : cell.w
+  const text = formattedText(cell, isDate1904)
   return /E\+/.test(text) && Number.isInteger(cell.v) && Math.abs(Number(cell.v)) < 1e15
     ? String(cell.v)
-    : text
+    : text.trim() // Many formats put a blank where a bracket could stand.
 }
 
 /** A formula that was saved without its result. */
@@ -52,18 +49,26 @@ function withoutTextMarks(text: string): string {
   return text.replace(/^\t+|\t+$/g, '').replace(/^="([^"]*)"$/, '$1')
 }
 
-function formatted(value: CellObject['v'], format: string, isDate1904: boolean): string {
+/** Leaves to the reader what it formats right. */
+function formattedText({ v: value, w: text, z }: CellObject, date1904: boolean): string {
+  const format = String(z ?? '')
+  const chineseFormat = SYSTEM_FORMATS.find(([pattern]) => pattern.test(format))?.[1]
+  if (!chineseFormat && text !== undefined && !format.includes(LANGUAGE_TAG)) return text
   try {
-    return SSF.format(format, value, { date1904: isDate1904 })
+    return SSF.format(chineseFormat ?? readableFormat(format), value, { date1904 })
   } catch {
-    return SSF.format('General', value, { date1904: isDate1904 })
+    return SSF.format('General', value, { date1904 })
   }
 }
 
-/** Other programs write 0元 or yyyy年MM月 without quotes, which Excel accepts and the reader not. */
-function quoteLiterals(format: string): string {
+/**
+ * Other programs write 0元 or yyyy年MM月 without quotes, which Excel accepts and the reader not; a
+ * language tag makes it show a dollar sign.
+ */
+function readableFormat(format: string): string {
   return format
     .replaceAll('G/通用格式', 'General')
+    .replace(/\[\$-[^\]]*\]/g, '')
     .replace(/"[^"]*"|\[[^\]]*\]|[\\_*].|上午\/下午|[^\0-\x7f]+/g, (part) =>
       /^[^\0-\x7f]/.test(part) && part !== '上午/下午' ? `"${part}"` : part,
     )
