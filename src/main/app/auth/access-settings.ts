@@ -42,7 +42,7 @@ function givenDiagnosticsCode(): string | undefined {
 }
 
 /** Removed at once, so that no process started from here inherits it. */
-function takeFromEnvironment(name: string): string | undefined {
+export function takeFromEnvironment(name: string): string | undefined {
   const value = process.env[name]
   delete process.env[name]
   return value

@@ -1,5 +1,5 @@
 import { matchesSecret } from '../../../shared/secrets.ts'
-import { loadAccessSettings, loginPasswordHash } from './access-settings.ts'
+import { loadAccessSettings, loginPasswordHash, takeFromEnvironment } from './access-settings.ts'
 
 export interface LoginUser {
   username: string
@@ -26,7 +26,7 @@ let users: LoginUser[] = []
 /** Configured users take the place of the built-in ones. */
 export async function prepareLoginUsers() {
   await loadAccessSettings()
-  const configured = entriesOf(process.env.XINCHOU_AUTH_USERS).flatMap(readUser)
+  const configured = entriesOf(takeFromEnvironment('XINCHOU_AUTH_USERS')).flatMap(readUser)
   users = configured.length ? configured : builtinUsers(await loginPasswordHash())
 }
 

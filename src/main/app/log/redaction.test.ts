@@ -53,6 +53,7 @@ test('a password is never logged, not even one that looks like an account number
     assert.deepEqual(redactForLog([{ username: 'admin', password }]), [
       { username: 'admin', password: '[REDACTED]' },
     ])
+  assert.deepEqual(redactForLog({ 登录密码: '246810' }), { 登录密码: '[REDACTED]' })
 })
 
 test('records nested too deeply are cut off', () => {

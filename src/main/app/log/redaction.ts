@@ -19,7 +19,7 @@ export function maskSensitiveText(text: string): string {
     .replace(NAMED_TOKEN, '$1***')
 }
 
-const SECRET_NAME = /password|passwd|secret/i
+const SECRET_NAME = /password|passwd|secret|密码|口令/i
 const SENSITIVE_NAME =
   /id_?card|card_?no|bank_?card|account|acct|token|salary|amount|tax|身份证|证件|银行卡|账号|工资|金额|实发|扣款|个税/i
 
