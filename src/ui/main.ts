@@ -6,4 +6,8 @@ import ElementPlus from 'element-plus'
 import { createApp } from 'vue'
 import App from './app/App.vue'
 
+// Esc and Enter pressed while Chinese text is being composed are meant for the input method: they
+// must not close a dialog or save a form.
+addEventListener('keydown', (event) => event.isComposing && event.stopPropagation(), true)
+
 createApp(App).use(ElementPlus).mount('#app')

@@ -4,6 +4,7 @@ import { summary } from '../app/summary.ts'
 import { salaryApi } from '../bridge.ts'
 import { callInBackground, latestOnly, showError } from '../kit/index.ts'
 import { firstUnread, pieceStart, type ShownRecords, shownRecords, withRows } from './pieces.ts'
+import { withProgress } from './progress.ts'
 
 export const PAGE_SIZE = 100
 /** Stands for all rows; the core lists no more. */
@@ -106,8 +107,11 @@ export async function readRowsInSight(inSight: typeof rowsInSight): Promise<void
 }
 
 /** For a choice that concerns every row of the page. */
-export async function readAllRows(): Promise<void> {
-  while (await readNextPiece(0, ALL_ROWS_PAGE_SIZE));
+export function readAllRows(): Promise<void> {
+  return withProgress('正在读取全部记录', async (report) => {
+    for (let pieces = 1; await readNextPiece(0, ALL_ROWS_PAGE_SIZE); pieces += 1)
+      report(`已读取 ${pieces * PIECE_SIZE} 行，共 ${worksheetRecords.value?.total} 行`)
+  })
 }
 
 /** Answers whether there may be more to read between the two positions. */

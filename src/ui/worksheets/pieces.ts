@@ -1,11 +1,7 @@
 import type { WorksheetRecordPage, WorksheetRecordRow } from '../../shared/worksheets.ts'
 
 /** A page of records, of which some may not have been read yet. */
-export interface ShownRecords {
-  /** Rows on all pages. */
-  total: number
-  rows: readonly (WorksheetRecordRow | undefined)[]
-}
+export type ShownRecords = Pick<WorksheetRecordPage, 'total' | 'rows'>
 
 export function pieceStart(position: number, pieceSize: number): number {
   return Math.floor(position / pieceSize) * pieceSize
@@ -13,33 +9,39 @@ export function pieceStart(position: number, pieceSize: number): number {
 
 /** The page as far as it is known from its first piece, which begins at `start`. */
 export function shownRecords(
-  piece: Pick<WorksheetRecordPage, 'total' | 'rows'>,
+  piece: ShownRecords,
   start: number,
   { page, pageSize }: { page: number; pageSize: number },
 ): ShownRecords {
   const length = Math.min(Math.max(piece.total - (page - 1) * pageSize, 0), pageSize)
-  const unread = { total: piece.total, rows: Array(length).fill(undefined) }
-  return withRows(unread, start, piece.rows)
+  const rows = Array.from({ length }, (_, position) => unreadRow(position))
+  return withRows({ total: piece.total, rows }, start, piece.rows)
 }
 
 export function withRows(
-  records: ShownRecords,
+  { total, rows }: ShownRecords,
   start: number,
   added: readonly WorksheetRecordRow[],
 ): ShownRecords {
-  const rows = [...records.rows]
-  added.forEach((row, index) => {
-    rows[start + index] = row
-  })
-  return { ...records, rows }
+  return { total, rows: [...rows.slice(0, start), ...added, ...rows.slice(start + added.length)] }
 }
 
+/** Where the first row not yet read stands between the two positions. */
 export function firstUnread(
-  rows: ShownRecords['rows'],
+  rows: readonly WorksheetRecordRow[],
   first: number,
   last: number,
 ): number | undefined {
   for (let position = first; position <= last && position < rows.length; position += 1)
-    if (!rows[position]) return position
+    if (isUnread(rows[position])) return position
   return undefined
+}
+
+/** Holds the place of a row; no record ever has such an id. */
+function unreadRow(position: number): WorksheetRecordRow {
+  return { id: -1 - position, md_row_id: null, md_created_at: null, md_updated_at: null }
+}
+
+export function isUnread({ id }: WorksheetRecordRow): boolean {
+  return id < 0
 }
