@@ -41,12 +41,16 @@ export function createSecureStorage(keyStore: KeyStore): SecureStorage {
 }
 
 async function obtainKey(keyStore: KeyStore) {
-  let key = await keyStore.read()
-  if (!key) {
-    await keyStore.write(randomBytes(32).toString('base64'))
-    // Read back: the other installation may have written its key at the same moment.
-    key = await keyStore.read()
+  try {
+    let key = await keyStore.read()
+    if (!key) {
+      await keyStore.write(randomBytes(32).toString('base64'))
+      // Read back: the other installation may have written its key at the same moment.
+      key = await keyStore.read()
+    }
+    if (!key) throw new Error('The key store does not keep what it is given')
+    return Buffer.from(key, 'base64')
+  } catch (cause) {
+    throw new Error('本机的密钥存储不可用，无法保存或读取加密的内容', { cause })
   }
-  if (!key) throw new Error('系统的密钥存储不可用')
-  return Buffer.from(key, 'base64')
 }

@@ -20,6 +20,7 @@ export class Peer {
 
   // biome-ignore lint/suspicious/noExplicitAny: each caller knows its answer
   call(name: string, ...values: unknown[]): Promise<any> {
+    if (!this.#process.connected) return Promise.reject(new Error('The core has ended'))
     const id = ++this.#lastId
     const answer = Promise.withResolvers<unknown>()
     this.#calls.set(id, answer)

@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { test } from 'node:test'
+import { startTestApp } from './app.ts'
+import { startTestCore } from './core.ts'
+
+test('a core keeps its data over a restart, and follows the set clock', async () => {
+  const core = await startTestCore({ now: '2025-03-10T09:00:00' })
+  assert.equal((await core.login()).displayName, '系统管理员')
+  await core.sql('INSERT INTO app_settings (key, value) VALUES (?, ?)', '测试', '留下')
+
+  await core.restart({ now: '2025-04-01T00:10:00', executablePath: 'D:\\qinghe\\xcjs2\\a.exe' })
+  assert.equal(core.instance.id, 'copy2')
+  await core.restart({ executablePath: undefined })
+  assert.deepEqual(await core.sql('SELECT value FROM app_settings WHERE key = ?', '测试'), [
+    { value: '留下' },
+  ])
+  assert.match(await core.log(), /^2025-0[34]-/)
+  await assert.rejects(core.request('app:get-summary'), { message: '当前用户缺少权限：core.read' })
+  await core.stop()
+})
+
+test('other programs drive a core line by line', async () => {
+  const program = spawn(process.execPath, [join(import.meta.dirname, 'core.ts')])
+  const answers = createInterface({ input: program.stdout })[Symbol.asyncIterator]()
+  const call = async (id: number, name: string, ...args: unknown[]) => {
+    program.stdin.write(`${JSON.stringify({ id, call: name, args })}\n`)
+    return JSON.parse((await answers.next()).value as string)
+  }
+
+  assert.equal((await call(1, 'start', { packaged: true })).ok, true)
+  assert.equal((await call(2, 'instance')).value.id, 'main')
+  assert.deepEqual(await call(3, 'request', 'app:get-version'), { id: 3, ok: true, value: '1.0.0' })
+  const refused = await call(4, 'request', 'app:get-summary')
+  assert.deepEqual(refused, { id: 4, ok: false, error: '当前用户缺少权限：core.read' })
+  program.stdin.end()
+  assert.equal((await answers.next()).done, true)
+})
+
+test('the real window asks the same core', async () => {
+  const app = await startTestApp()
+  await app.page.getByPlaceholder('请输入密码').fill('246810')
+  await app.page.getByRole('button', { name: '立即登录' }).click()
+  await app.page.getByText('系统管理员').waitFor()
+  assert.equal((await app.request('auth:get-session')).username, 'admin')
+
+  await app.page.close()
+  const answers = () =>
+    app.request('app:get-version').then(
+      () => true,
+      () => false,
+    )
+  while (await answers());
+  await assert.rejects(app.request('app:get-version'), /The core has ended/)
+})
