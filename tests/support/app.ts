@@ -25,7 +25,8 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
         const { body, ...rest } = await peer.call('answerSafeFile', url, method)
         return new Response(method === 'HEAD' ? undefined : body, rest)
       },
-      onClosed: () => peer.call('windowClosed'),
+      // A core that has ended needs no word of it.
+      onClosed: () => peer.call('windowClosed').catch(() => {}),
     })
     return window
   })

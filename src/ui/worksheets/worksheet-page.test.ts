@@ -1,0 +1,214 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Locator } from 'playwright-core'
+import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+
+let app: TestApp
+
+before(async () => {
+  app = await startTestApp()
+  await app.login()
+  await app.sql(`
+    INSERT INTO 职级简历 (姓名, 职级)
+    WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 250)
+    SELECT '张' || n, '九级' FROM number`)
+  await app.page.reload()
+})
+after(() => app?.stop())
+
+const see = (text: string) => app.page.getByText(text, { exact: true }).first().waitFor()
+const button = (name: string, within: Locator = app.page.locator('body')) =>
+  within.getByRole('button', { name, exact: true })
+const rows = () => app.page.locator('tbody tr')
+const searchBox = () => app.page.getByPlaceholder('搜索本表')
+
+async function show(module: string, worksheet: string) {
+  await button(module).click()
+  await button(worksheet).click()
+  await app.page.getByRole('heading', { name: worksheet }).waitFor()
+}
+
+async function choose(select: Locator, option: string) {
+  await select.click()
+  await app.page.getByRole('option', { name: option, exact: true }).click()
+}
+
+async function showAtOnce(pageSize: '100' | '全部') {
+  await choose(app.page.locator('.paging .el-select'), pageSize)
+}
+
+async function select(...names: string[]) {
+  for (const name of names) await rows().filter({ hasText: name }).getByRole('checkbox').check()
+}
+
+test('250 records, newest first, in pages or all at once', async () => {
+  await show('人事管理', '职级简历')
+  await see('共 250 行，1-100（1/3 页）')
+  assert.match(await rows().first().innerText(), /^1\s+张250\s/)
+
+  await button('下一页').click()
+  await button('下一页').click()
+  await see('共 250 行，201-250（3/3 页）')
+  assert.match(await rows().first().innerText(), /^201\s+张50\s/)
+
+  await app.sql(`DELETE FROM 职级简历 WHERE id <= 100`)
+  await button('刷新').click()
+  await see('这一页已没有记录')
+  await button('上一页').click()
+  await see('共 150 行，101-150（2/2 页）')
+
+  await showAtOnce('全部')
+  await see('共 150 行，1-150（1/1 页）')
+  await showAtOnce('100')
+})
+
+test('of two quick page turns the second stays, whichever is answered first', async () => {
+  await show('人事管理', '职级简历')
+  await see('共 150 行，1-100（1/2 页）')
+  await app.page.route('**/request', async (route) => {
+    if (route.request().postData()?.includes('"offset":100')) await pause(400)
+    await route.fallback()
+  })
+  await button('下一页').click()
+  await button('上一页').click()
+  await pause(600)
+  await app.page.unroute('**/request')
+  assert.match(await rows().first().innerText(), /^1\s+张250\s/)
+})
+
+test('a search starts with Enter and never reaches another worksheet', async () => {
+  await show('人事管理', '职级简历')
+  await searchBox().fill('张24')
+  await searchBox().press('Enter')
+  await see('共 10 行，1-10（1/1 页）')
+
+  await searchBox().fill('张1')
+  await button('人事信息').click()
+  await button('职级简历').click()
+  await see('共 150 行，1-100（1/2 页）')
+  await pause(400)
+  assert.equal(await searchBox().inputValue(), '')
+  await see('共 150 行，1-100（1/2 页）')
+})
+
+test('one value goes into every selected record', async () => {
+  await show('人事管理', '职级简历')
+  await select('张250', '张249', '张247')
+  await button('批量改值（3）').click()
+  // The focus is where typing continues.
+  await see('将把选中 3 行的「所选字段」改为「(空)」')
+  await pause(400)
+  await app.page.keyboard.type('备注')
+  await app.page.keyboard.press('Enter')
+  await pause(100)
+  await app.page.keyboard.type('x')
+  await see('将把选中 3 行的「备注」改为「x」')
+  await app.page.keyboard.press('Enter')
+  await see('已批量更新 3 行的「备注」')
+  assert.deepEqual(await app.sql(`SELECT 姓名 FROM 职级简历 WHERE 备注 = 'x' ORDER BY id`), [
+    { 姓名: '张247' },
+    { 姓名: '张249' },
+    { 姓名: '张250' },
+  ])
+})
+
+test('an empty record is saved, and hidden fields survive an edit', async () => {
+  await show('人事管理', '职级简历')
+  await button('+ 记录').click()
+  await app.page.getByRole('dialog', { name: '新增 职级简历' }).waitFor()
+  await pause(100)
+  await app.page.keyboard.press('Enter')
+  await see('已新增')
+  const [empty] = await app.sql(`SELECT * FROM 职级简历 ORDER BY id DESC LIMIT 1`)
+  assert.deepEqual([empty.姓名, empty.职级, empty.备注], [null, null, null])
+
+  await button('字段结构').click()
+  const field = app.page
+    .getByRole('row')
+    .filter({ has: app.page.getByText('职级', { exact: true }) })
+  await field.getByRole('switch').locator('..').click()
+  await button('保存显示设置').click()
+  await see('字段结构已保存')
+
+  await button('编辑', rows().filter({ hasText: '张250' })).click()
+  const form = app.page.getByRole('dialog', { name: '编辑 职级简历' })
+  await form.getByLabel('岗位职务').fill('教师')
+  assert.equal(await form.getByLabel('职级').count(), 0)
+  await button('保存', form).click()
+  await see('已更新')
+  assert.deepEqual(await app.sql(`SELECT 职级, 岗位职务 FROM 职级简历 WHERE 姓名 = '张250'`), [
+    { 职级: '九级', 岗位职务: '教师' },
+  ])
+})
+
+test('a new field is there at once, one of the same name is refused', async () => {
+  await show('人事管理', '职级简历')
+  await button('字段结构').click()
+  await button('新增字段').click()
+  await app.page.keyboard.type('联系人')
+  await button('新增字段').click()
+  await app.page.keyboard.type('联 系 人')
+  await button('保存显示设置').click()
+  await see('字段名称重复：联 系 人')
+
+  await app.page.getByPlaceholder('与 Excel 表头一致').last().fill('代课费')
+  await choose(app.page.getByRole('dialog').locator('.el-select').last(), '数值')
+  await button('保存显示设置').click()
+  await see('字段结构已保存')
+
+  await button('编辑', rows().filter({ hasText: '张249' })).click()
+  const form = app.page.getByRole('dialog', { name: '编辑 职级简历' })
+  await form.getByLabel('代课费').fill('1,200.5')
+  await form.getByLabel('代课费').press('Enter')
+  await see('1200.50')
+})
+
+test('Esc leaves the form, unless it only ends composing a word', async () => {
+  await show('人事管理', '职级简历')
+  await button('+ 记录').click()
+  const form = app.page.getByRole('dialog', { name: '新增 职级简历' })
+  const pressEsc = (isComposing: boolean) =>
+    form.getByLabel('姓名').dispatchEvent('keydown', { code: 'Escape', isComposing })
+  await pressEsc(true)
+  await pause(400)
+  assert.ok(await form.isVisible())
+  await pressEsc(false)
+  await form.waitFor({ state: 'hidden' })
+})
+
+test('a person retires with all batches', async () => {
+  await app.sql(`
+    INSERT INTO 在职工资 (姓名, 证件号码, 业务年度, 月份, 工资批次编码, 工资批次名称, 实发合计)
+    VALUES ('李四', '110101196501010028', 2025, 3, '001', '工资', 5000),
+      ('李四', '110101196501010028', 2025, 3, '002', '数币', 300),
+      ('王五', '110101197501010039', 2025, 3, '001', '工资', 5000)`)
+  await show('工资数据', '在职工资')
+  await rows().filter({ hasText: '数币' }).click()
+  await button('退休', app.page.locator('aside')).click()
+  const box = app.page.getByRole('dialog', { name: '转入退休工资' })
+  assert.match(
+    await box.innerText(),
+    /李四（110101196501010028）.*\n.*全部 2 条批次记录：工资\(001\)、数币\(002\)。\n/,
+  )
+  await button('转入退休', box).click()
+  await see('已转入退休工资 2 条，删除在职工资 2 条，更新人员状态 0 行')
+  await see('共 1 行，1-1（1/1 页）')
+  assert.equal(await app.page.locator('aside').count(), 0)
+  await button('退休工资').click()
+  await see('共 2 行，1-2（1/1 页）')
+})
+
+test('a batch change that fails on the way says how far it came', async () => {
+  await show('工资数据', '退休工资')
+  await select('工资', '数币')
+  await button('批量改值（2）').click()
+  await pause(400)
+  await app.page.keyboard.type('工资批次编码')
+  await app.page.keyboard.press('Enter')
+  await pause(100)
+  await app.page.keyboard.type('003')
+  await app.page.keyboard.press('Enter')
+  await app.page.getByText(/^前 1 行已更新，其余 1 行未改：./).waitFor()
+  assert.equal(await rows().filter({ hasText: '003' }).count(), 1)
+})
