@@ -1,0 +1,88 @@
+/**
+ * Opens 100,000 records of 45 fields at once in the real window, scrolls and jumps through them:
+ * `node scripts/benchmarks/worksheet-page.ts`. The window must never stand still.
+ */
+import { setTimeout as pause } from 'node:timers/promises'
+import { startTestApp } from '../../tests/support/app.ts'
+
+const ROWS = 100_000
+const LONGEST_STANDSTILL_MS = 500
+
+const app = await startTestApp()
+const { page } = app
+await app.login()
+await insertSalaryRows()
+await page.setViewportSize({ width: 1280, height: 820 })
+await page.reload()
+await page.getByRole('button', { name: '工资数据' }).click()
+await page.getByText(`共 ${ROWS} 行，1-100`).waitFor()
+
+const results = [
+  await measure('open all', async () => {
+    await page.locator('.paging .el-select').click()
+    await page.getByRole('option', { name: '全部' }).click()
+    await page.getByText(`1-${ROWS}`).waitFor()
+  }),
+  await measure('scroll down, 300 rows', () => scroll(0, 120)),
+  await measure('scroll sideways, all columns', () => scroll(60, 0)),
+  await measure('jump to the last record', async () => {
+    await page.locator('.scroller').evaluate((table) => table.scrollTo(0, table.scrollHeight))
+    await page.getByRole('cell', { name: '教师1', exact: true }).waitFor()
+  }),
+]
+console.table(results)
+await app.stop()
+process.exitCode = results.every(({ standstillMs }) => standstillMs < LONGEST_STANDSTILL_MS) ? 0 : 1
+
+async function scroll(x: number, y: number) {
+  await page.mouse.move(700, 400)
+  for (let step = 0; step < 100; step++) {
+    await page.mouse.wheel(x, y)
+    await pause(16)
+  }
+}
+
+/** The longest time between two pictures of the window tells how long it stood still. */
+async function measure(what: string, work: () => Promise<unknown>) {
+  await page.evaluate(() => {
+    const frames: number[] = []
+    const count = (time: number) => {
+      frames.push(time)
+      requestAnimationFrame(count)
+    }
+    requestAnimationFrame(count)
+    Object.assign(globalThis, { frames })
+  })
+  const start = performance.now()
+  await work()
+  const ms = Math.round(performance.now() - start)
+  const gaps = await page.evaluate(() => {
+    const { frames } = globalThis as unknown as { frames: number[] }
+    return frames.slice(1).map((time, index) => time - frames[index])
+  })
+  return {
+    what,
+    ms,
+    standstillMs: Math.round(Math.max(...gaps)),
+    usualGapMs: Math.round(gaps.sort((a, b) => a - b)[Math.floor(gaps.length / 2)]),
+  }
+}
+
+async function insertSalaryRows() {
+  const columns = await app.sql(`
+    SELECT name, type
+    FROM pragma_table_info('在职工资')
+    WHERE name <> 'id' AND name <> 'sync_uid' AND name NOT LIKE 'md_%'`)
+  const valueSql = ({ name, type }: { name: string; type: string }) => {
+    if (name === '姓名') return `'教师' || n`
+    if (name === '证件号码') return `'1101011990' || (10000000 + n)`
+    return type === 'REAL' ? '(n * 37 % 900000) / 100.0' : `'文字' || n % 977`
+  }
+  await app.sql(
+    `
+    INSERT INTO 在职工资 (${columns.map(({ name }) => `"${name}"`).join(', ')})
+    WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < ?)
+    SELECT ${columns.map(valueSql).join(', ')} FROM number`,
+    ROWS,
+  )
+}
