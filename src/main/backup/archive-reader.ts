@@ -4,6 +4,7 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
+import { messageOf } from '../../shared/text.ts'
 import { visitSafeZip } from '../app/zip/index.ts'
 import {
   DATABASE_FILE,
@@ -78,8 +79,12 @@ export async function extractFullBackupFiles(
     const file = files.get(entry.fileName)
     if (!file) throw new Error(`全量备份包包含清单外文件：${entry.fileName}`)
     const target = resolveBackupTarget(file.root, file.relativePath)
-    await mkdir(path.dirname(target), { recursive: true })
-    await pipeline(await open(), createWriteStream(target, { flush: true }))
+    try {
+      await mkdir(path.dirname(target), { recursive: true })
+      await pipeline(await open(), createWriteStream(target, { flush: true }))
+    } catch (cause) {
+      throw new Error(`“${target}”无法写入，请确认磁盘空间足够（${messageOf(cause)}）`, { cause })
+    }
     written += 1
   })
   return written

@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
+import { createWriteStream } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
+import { pipeline } from 'node:stream/promises'
 import { test } from 'node:test'
 import { ZipFile } from 'yazl'
-import { verifyZipChecksum, visitSafeZip } from './index.ts'
+import { type SafeZipVisitor, verifyZipChecksum, visitSafeZip } from './index.ts'
 
 const LIMITS = { maxArchiveBytes: 10_000, maxEntries: 3, maxEntryBytes: 100, maxTotalBytes: 150 }
 
@@ -21,6 +23,14 @@ test('visits the entries in order and hands out their content once', async () =>
   })
   assert.deepEqual(seen, ['发票/一.txt=甲', '二.txt=乙乙'])
   assert.deepEqual(result, { entries: 3, totalBytes: 9 })
+})
+
+test('a failure of the visitor is not blamed on the archive', async () => {
+  const unpack: SafeZipVisitor = async (_entry, open) =>
+    pipeline(await open(), createWriteStream('/没有/这个文件夹'))
+  await assert.rejects(visitSafeZip(await zip({ a: 'a' }), '包', LIMITS, unpack), {
+    code: 'ENOENT',
+  })
 })
 
 test('an empty archive is walked without a visit', async () => {

@@ -112,8 +112,9 @@ async function visitEntry(
     content = await zip.openReadStreamPromise(rawEntry).catch((cause) => {
       throw damagedArchive(label, cause)
     })
-    return content.once('error', (error) => {
-      damage = error
+    return content.once('error', (error: NodeJS.ErrnoException) => {
+      // A pipeline also tells the content that its target cannot be written.
+      if (!error.syscall || error.syscall === 'read') damage = error
     })
   }
   try {
