@@ -1,15 +1,16 @@
 import { createHash, type Hash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { type FileHandle, mkdir, open, readdir, rename, rm } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { FullBackupResult } from '../../shared/backups.ts'
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
+import { getDatabase } from '../app/database/index.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
 import { appInstance } from '../app/instance/index.ts'
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
-import { DRAFT_ENDING, describeBackup } from './folder.ts'
+import { DRAFT_ENDING, publishBackup } from './folder.ts'
 import {
   assertBackupPath,
   type BackupRoot,
@@ -41,14 +42,15 @@ export async function writeFullBackupArchive(filePath: string): Promise<FullBack
   const target = guardDevIsolatedPath(filePath)
   const folder = path.dirname(target)
   const draft = path.join(folder, randomUUID() + FULL_BACKUP_EXTENSION + DRAFT_ENDING)
+  // A database that cannot be opened is no matter of the disk.
+  await getDatabase()
   try {
     await mkdir(folder, { recursive: true })
     await withDatabaseSnapshot((snapshot) => writeArchive(draft, snapshot))
     const manifest = await readFullBackupManifest(draft)
     await verifyFullBackupArchive(draft, manifest)
-    await rename(draft, target)
     return {
-      ...(await describeBackup(target)),
+      ...(await publishBackup(draft, target)),
       includedFiles: manifest.files.length,
       databaseIncluded: manifest.contains.database,
       importFolderIncluded: manifest.contains.importFiles > 0,
@@ -58,7 +60,7 @@ export async function writeFullBackupArchive(filePath: string): Promise<FullBack
     // An error without a code is one of ours and says all there is to say.
     if (!(cause as NodeJS.ErrnoException).code) throw cause
     throw new Error(
-      `全量备份没有写入“${folder}”，原有文件未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
+      `全量备份没有写入“${folder}”，原有文件未改动。请确认该位置可以写入、它所在的磁盘和系统盘空间足够，然后重试（${messageOf(cause)}）`,
       { cause },
     )
   } finally {

@@ -1,5 +1,5 @@
 import { mkdirSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { readdir, rename, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import type { BackupFileEntry } from '../../shared/backups.ts'
 import { now } from '../app/clock.ts'
@@ -28,6 +28,13 @@ export async function listBackupFolder(
   const names = (await readdir(folder)).filter(isWanted)
   const entries = await Promise.all(names.map((name) => describeBackup(path.join(folder, name))))
   return entries.sort((a, b) => b.createdAt.localeCompare(a.createdAt))
+}
+
+/** Gives a finished backup its name, and the program's time, by which its age is judged. */
+export async function publishBackup(draft: string, target: string): Promise<BackupFileEntry> {
+  await utimes(draft, now(), now())
+  await rename(draft, target)
+  return describeBackup(target)
 }
 
 export async function describeBackup(filePath: string): Promise<BackupFileEntry> {

@@ -18,8 +18,12 @@ export async function removeLeftovers() {
   }
 }
 
-/** The other installation on this PC may be at work in a folder of today. */
+/** The other installation on this PC may be at work in a folder of today, or just removing it. */
 async function isOlderThanDay(folder: string): Promise<boolean> {
+  const modifiedAt = await stat(folder).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => Date.now(),
+  )
   // By the machine's clock, as the file times are.
-  return Date.now() - (await stat(folder)).mtimeMs > DAY_MS
+  return Date.now() - modifiedAt > DAY_MS
 }

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { copyFile, open, rename, rm } from 'node:fs/promises'
+import { copyFile, open, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
 import type { BackupFileEntry } from '../../shared/backups.ts'
@@ -9,9 +9,9 @@ import { guardDevIsolatedPath } from '../app/development/index.ts'
 import {
   backupStamp,
   DRAFT_ENDING,
-  describeBackup,
   getBackupFolder,
   listBackupFolder,
+  publishBackup,
 } from './folder.ts'
 import { removeLeftovers } from './leftovers.ts'
 import { withWorkFolder } from './work-folder.ts'
@@ -39,8 +39,7 @@ export function createBackup(): Promise<BackupFileEntry> {
     const draft = target + DRAFT_ENDING
     await copyFile(snapshot, draft)
     await flushFile(draft)
-    await rename(draft, target)
-    return describeBackup(target)
+    return publishBackup(draft, target)
   })
 }
 
