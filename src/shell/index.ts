@@ -39,12 +39,12 @@ export function createShell(startArguments: readonly string[]): Shell {
     for (const listener of listeners.get(event) ?? []) listener()
   }
 
-  function showMessageBox(box: MessageBox) {
+  function showMessageBox(box: MessageBox, closing?: AbortSignal) {
     const { title, message, detail, isPrinted } = box
     // Not through the console, whose lines also go to the daily log.
     if (isPrinted || !hasDisplay())
       process.stdout.write(`\n${[title, message, detail].filter(Boolean).join('\n')}\n\n`)
-    return abilities.showMessageBox(box)
+    return abilities.showMessageBox(box, closing)
   }
 
   async function quit() {
@@ -114,10 +114,22 @@ export function createShell(startArguments: readonly string[]): Shell {
       answerSafeFile = answer
     },
 
-    showMessageBox,
+    showMessageBox: (box) => showMessageBox(box),
     async showErrorBox(title, text) {
       const box = { type: 'error', title: programName, message: title, detail: text } as const
       await showMessageBox({ ...box, buttons: ['确定'] })
+    },
+    async showDuring(title, message, work) {
+      const closing = new AbortController()
+      const box = { type: 'info', title, message, buttons: [] } as const
+      // The work matters, the box does not.
+      const closed = showMessageBox(box, closing.signal).catch(() => {})
+      try {
+        return await work()
+      } finally {
+        closing.abort()
+        await closed
+      }
     },
     secureStorage: createSecureStorage(systemKeyStore),
     clipboard: windowClipboard(() => window?.page),

@@ -1,6 +1,9 @@
-import type { Shell } from './types.ts'
+import type { MessageBox, Shell } from './types.ts'
 
-export type Dialogs = Pick<Shell, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog'>
+export interface Dialogs extends Pick<Shell, 'showOpenDialog' | 'showSaveDialog'> {
+  /** `closing` takes the box away unanswered; the call then fails. */
+  showMessageBox(box: MessageBox, closing?: AbortSignal): Promise<number>
+}
 
 /** What differs between Windows, where the users work, and Linux, where the program is built. */
 export interface System

@@ -32,6 +32,8 @@ export interface Shell {
   showErrorBox(title: string, text: string): Promise<void>
   /** Answers the index of the pressed button. */
   showMessageBox(box: MessageBox): Promise<number>
+  /** Shows a box without buttons for as long as `work` runs. */
+  showDuring<Result>(title: string, message: string, work: () => Promise<Result>): Promise<Result>
   /** Answers the chosen paths, none when cancelled. */
   showOpenDialog(dialog: OpenDialog): Promise<string[]>
   showSaveDialog(dialog: SaveDialog): Promise<string | undefined>

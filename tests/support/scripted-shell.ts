@@ -156,6 +156,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     async showMessageBox(box) {
       return pressedButton(box, nextAnswer({ kind: 'message', ...box }))
     },
+    showDuring: (_title, _message, work) => work(),
     async showOpenDialog(dialog) {
       return chosenPaths(nextAnswer({ kind: 'open', ...dialog }))
     },

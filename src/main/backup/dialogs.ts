@@ -28,3 +28,8 @@ export async function confirmWarning(warning: {
   })
   return pressed === 0
 }
+
+/** It may take minutes, and nothing else of the program is on the screen. */
+export function showRestoring<Result>(work: () => Promise<Result>): Promise<Result> {
+  return shell().showDuring('恢复数据', '正在留存当前数据并恢复备份，请勿关闭…', work)
+}

@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs'
-import { cp, mkdir, mkdtemp, readdir } from 'node:fs/promises'
+import { cp, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pipeline } from 'node:stream/promises'
@@ -16,7 +16,7 @@ import {
   replaceBusinessFoldersFromBackup,
   replacedEntries,
 } from './business-folders.ts'
-import { confirmWarning, relaunchArguments } from './dialogs.ts'
+import { confirmWarning, relaunchArguments, showRestoring } from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
 import { backupRootFolder, DATABASE_FILE } from './manifest.ts'
 import { clearRestoreMaintenanceRequired, markRestoreBegun } from './restore-marker.ts'
@@ -60,21 +60,25 @@ export async function restoreEmergencyFullBackup(original: string) {
   await withVerifiedCopy(original, options, async (copy) => {
     const { unitFullName } = inspectBackupDatabaseUnit(await extractDatabase(copy))
     await confirmEmergencyRestore(unitFullName)
-    await assertBusinessFilesAreFree()
-    await closeDatabase()
-    const originals = await keepOriginals()
-    markRestoreBegun(originals, '应急恢复尚未完成；此路径为原件目录，不是普通备份包。')
-    try {
-      await replaceBusinessFoldersFromBackup(copy.archive, copy.manifest)
-      clearRestoreMaintenanceRequired()
-    } catch (failure) {
-      await putOriginalsBack(originals)
-      throw new Error(
-        `应急恢复失败，已还原原件并保持维护状态。原件目录：${originals}。${messageOf(failure)}`,
-        { cause: failure },
-      )
-    }
+    await showRestoring(() => replaceKeepingOriginals(copy))
   })
+}
+
+async function replaceKeepingOriginals({ archive, manifest }: VerifiedCopy) {
+  await assertBusinessFilesAreFree()
+  await closeDatabase()
+  const originals = await keepOriginals()
+  markRestoreBegun(originals, '应急恢复尚未完成；此路径为原件目录，不是普通备份包。')
+  try {
+    await replaceBusinessFoldersFromBackup(archive, manifest)
+    clearRestoreMaintenanceRequired()
+  } catch (failure) {
+    await putOriginalsBack(originals)
+    throw new Error(
+      `应急恢复失败，已还原原件并保持维护状态。原件目录：${originals}。${messageOf(failure)}`,
+      { cause: failure },
+    )
+  }
 }
 
 /** Whose data the backup holds; refuses a damaged database and one that names no unit. */
@@ -85,8 +89,7 @@ export function inspectBackupDatabaseUnit(file: string): {
   const database = new DatabaseSync(file, { readOnly: true })
   try {
     if (!isIntact(database)) throw new Error('备份数据库完整性检查失败')
-    const setting = database.prepare(`SELECT value FROM app_settings WHERE key = 'unit'`).get()
-    const { unitImportCode, unitFullName } = unitRecord(setting?.value)
+    const { unitImportCode, unitFullName } = unitRecord(database)
     if (!isFilledText(unitImportCode) || !isFilledText(unitFullName))
       throw new Error('备份缺少明确单位名称或代码，不能应急恢复')
     return { unitImportCode, unitFullName }
@@ -118,6 +121,20 @@ async function confirmEmergencyRestore(unitFullName: string) {
 /** This PC's own folders stay where they are: they are in use, and no restore touches them. */
 async function keepOriginals(): Promise<string> {
   const originals = await mkdtemp(path.join(getBackupFolder(), '应急恢复前原件-'))
+  try {
+    await copyBusinessFiles(originals)
+    return originals
+  } catch (cause) {
+    // Half a copy helps nobody and may be what has filled the disk.
+    await rm(originals, { recursive: true, force: true }).catch(() => {})
+    throw new Error(
+      `当前文件无法完整留存，没有开始恢复，数据未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
+      { cause },
+    )
+  }
+}
+
+async function copyBusinessFiles(originals: string) {
   for (const root of REPLACED_ROOTS) {
     const kept = path.join(originals, root)
     await mkdir(kept)
@@ -129,7 +146,6 @@ async function keepOriginals(): Promise<string> {
         preserveTimestamps: true,
       })
   }
-  return originals
 }
 
 async function putOriginalsBack(originals: string) {
@@ -161,11 +177,13 @@ function isIntact(database: DatabaseSync): boolean {
   }
 }
 
-function unitRecord(value: unknown): Record<string, unknown> {
+function unitRecord(database: DatabaseSync): Record<string, unknown> {
   try {
-    const unit = JSON.parse(String(value))
+    const setting = database.prepare(`SELECT value FROM app_settings WHERE key = 'unit'`).get()
+    const unit = JSON.parse(String(setting?.value))
     return unit && typeof unit === 'object' ? unit : {}
   } catch {
+    // Another program's database, or a setting that is no record.
     return {}
   }
 }

@@ -1,6 +1,13 @@
 import assert from 'node:assert/strict'
-import { spawn } from 'node:child_process'
-import { copyFileSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawn } from 'node:child_process'
+import {
+  copyFileSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
 import { BACKUP_DATABASE, writeForeignBackup } from '../../../tests/support/backups.ts'
@@ -118,7 +125,10 @@ test('a file that another program uses is found before anything changes', async 
 
 test('a restore that fails halfway is undone', async () => {
   await restartInto(await impossibleBackup())
-  assert.match(lastError(), /^恢复未完成：恢复失败，已使用恢复前安全备份自动还原当前数据：/)
+  assert.match(
+    lastError(),
+    /^恢复未完成：恢复失败，已使用恢复前安全备份自动还原当前数据：“.*甲.*”无法写入/,
+  )
   assert.equal(await readState(), '今天')
   assert.deepEqual(Object.keys(marker()), ['restoredAt', 'syncRebuildRequired'])
 })
@@ -149,6 +159,14 @@ test('a damaged database is kept and replaced', async () => {
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', foreign, '保留原件并恢复'] }))
   assert.equal(lastError(), '应急恢复未完成：备份数据库完整性检查失败')
   const earlier = inBackupFolder('应急恢复前原件-')
+
+  const uncopyable = path.join(core.instance.dataOutputRoot, 'pipe')
+  execFileSync('mkfifo', [uncopyable])
+  await assert.rejects(core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] }))
+  assert.match(lastError(), /^应急恢复未完成：当前文件无法完整留存，没有开始恢复，数据未改动/)
+  assert.deepEqual(inBackupFolder('应急恢复前原件-'), earlier)
+  rmSync(uncopyable)
+
   await core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] })
   assert.equal(await readState(), '月底')
   const [originals] = inBackupFolder('应急恢复前原件-').filter((name) => !earlier.includes(name))

@@ -7,7 +7,7 @@ import { shell } from '../app/environment.ts'
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
 import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
-import { confirmWarning, RESTORE_SWITCH, relaunchArguments } from './dialogs.ts'
+import { confirmWarning, RESTORE_SWITCH, relaunchArguments, showRestoring } from './dialogs.ts'
 import { backupStamp, describeBackup, getBackupFolder } from './folder.ts'
 import { FULL_BACKUP_EXTENSION, type FullBackupManifest, isFullBackupName } from './manifest.ts'
 import {
@@ -28,7 +28,7 @@ import { withVerifiedCopy } from './working-copy.ts'
 /** Phase one. Answers nothing: the user cancelled, or the program is about to start again. */
 export async function scheduleFullBackupRestore(fileName?: string): Promise<null> {
   refuseInDevIsolation('恢复备份')
-  const archive = fileName ? resolveNamedFullBackup(fileName) : await chooseBackup()
+  const archive = fileName ? resolveNamedFullBackup(String(fileName)) : await chooseBackup()
   if (!archive) return null
   assertRestorable(archive)
   const isConfirmed = await confirmWarning({
@@ -73,13 +73,16 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
   } as const
   return withVerifiedCopy(original, options, async ({ archive, manifest }) => {
     await confirmOverwriting(description.fileName)
-    await assertBusinessFilesAreFree()
-    const safetyBackup = await createPreRestoreFullBackup()
-    markRestoreBegun(safetyBackup, '恢复尚未完成，请使用恢复前安全备份处理。')
+    const includedFiles = await showRestoring(async () => {
+      await assertBusinessFilesAreFree()
+      const safetyBackup = await createPreRestoreFullBackup()
+      markRestoreBegun(safetyBackup, '恢复尚未完成，请使用恢复前安全备份处理。')
+      return replaceOrRollBack(archive, manifest, safetyBackup)
+    })
     const { contains } = manifest
     return {
       ...description,
-      includedFiles: await replaceOrRollBack(archive, manifest, safetyBackup),
+      includedFiles,
       databaseIncluded: contains.database,
       importFolderIncluded: contains.importFiles > 0,
       exchangeFolderIncluded: contains.exchangeFiles > 0,

@@ -1,6 +1,7 @@
 import { copyFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { messageOf } from '../../shared/text.ts'
+import { shell } from '../app/environment.ts'
 import {
   BUSINESS_BACKUP_ZIP_LIMITS,
   readFullBackupManifest,
@@ -25,18 +26,27 @@ export async function withVerifiedCopy<Result>(
   { purpose, tooLargeMessage }: { purpose: 'full-restore' | 'emergency'; tooLargeMessage: string },
   use: (copy: VerifiedCopy) => Promise<Result>,
 ): Promise<Result> {
-  const { size } = await stat(original)
+  const { size } = await stat(original).catch((cause) => {
+    throw new Error('全量备份文件不存在', { cause })
+  })
   if (size > BUSINESS_BACKUP_ZIP_LIMITS.maxArchiveBytes) throw new Error(tooLargeMessage)
   return withWorkFolder(purpose, async (folder) => {
     const archive = path.join(folder, `source${FULL_BACKUP_EXTENSION}`)
-    await copyFile(original, archive).catch((cause) => {
-      throw new Error(
-        `备份无法复制到临时文件夹“${folder}”，当前数据未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
-        { cause },
-      )
-    })
-    const manifest = await readFullBackupManifest(archive)
-    await verifyFullBackupArchive(archive, manifest)
+    const manifest = await shell().showDuring('恢复数据', '正在校验备份，请勿关闭…', () =>
+      copyAndVerify(original, archive),
+    )
     return use({ archive, manifest, folder })
   })
+}
+
+async function copyAndVerify(original: string, archive: string): Promise<FullBackupManifest> {
+  await copyFile(original, archive).catch((cause) => {
+    throw new Error(
+      `备份无法复制到临时文件夹“${path.dirname(archive)}”，当前数据未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
+      { cause },
+    )
+  })
+  const manifest = await readFullBackupManifest(archive)
+  await verifyFullBackupArchive(archive, manifest)
+  return manifest
 }

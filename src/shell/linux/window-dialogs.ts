@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events'
 import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, extname, join, resolve } from 'node:path'
@@ -17,7 +18,7 @@ import {
 
 /** Dialogs in a window of the browser, for systems without callable dialogs of their own. */
 export const windowDialogs: Dialogs = {
-  async showMessageBox(box) {
+  async showMessageBox(box, closing) {
     const { message, buttons } = box
     const closed = box.cancelButton ?? (buttons.length === 1 ? 0 : undefined)
     if (!hasDisplay()) {
@@ -26,8 +27,10 @@ export const windowDialogs: Dialogs = {
     }
     // A question without a way out is asked again when its window is closed.
     for (;;) {
-      const { answer } = await openMessageBox(box, true)
+      const { page, answer } = await openMessageBox(box, true)
+      if (closing) addAbortListener(closing, () => page.close())
       const button = (await answer) ?? closed
+      closing?.throwIfAborted()
       if (button !== undefined) return button
     }
   },

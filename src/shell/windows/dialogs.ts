@@ -4,13 +4,14 @@ import type { FileFilter, SaveDialog } from '../types.ts'
 import { runPowerShell } from './powershell.ts'
 
 export const windowsDialogs: Dialogs = {
-  async showMessageBox(box) {
+  async showMessageBox(box, closing) {
     const closed = box.cancelButton ?? (box.buttons.length === 1 ? 0 : undefined)
     for (;;) {
-      const { button } = await runPowerShell<{ button: number | null }>('message-box', {
-        ...box,
-        closed,
-      })
+      const { button } = await runPowerShell<{ button: number | null }>(
+        'message-box',
+        { ...box, closed },
+        closing,
+      )
       if (button !== null) return button
     }
   },

@@ -9,10 +9,15 @@ type Script = 'file-dialog' | 'message-box' | 'open-path' | 'write-shortcut'
  * Runs one of the program's own PowerShell scripts. What it works on goes in as JSON on standard
  * input and comes back the same way: text from outside never becomes part of a command or a script.
  */
-export async function runPowerShell<Answer>(script: Script, request: object): Promise<Answer> {
+export async function runPowerShell<Answer>(
+  script: Script,
+  request: object,
+  signal?: AbortSignal,
+): Promise<Answer> {
   const powershell = spawn(windowsPowerShell(process.env), powerShellArguments(script), {
     windowsHide: true,
     stdio: ['pipe', 'pipe', 'ignore'],
+    signal,
   })
   const ended = once(powershell, 'close')
   powershell.stdin.on('error', () => {
