@@ -107,11 +107,15 @@ export async function readRowsInSight(inSight: typeof rowsInSight): Promise<void
 }
 
 /** For a choice that concerns every row of the page. */
-export function readAllRows(): Promise<void> {
-  return withProgress('正在读取全部记录', async (report) => {
-    for (let pieces = 1; await readNextPiece(0, ALL_ROWS_PAGE_SIZE); pieces += 1)
-      report(`已读取 ${pieces * PIECE_SIZE} 行，共 ${worksheetRecords.value?.total} 行`)
-  })
+export async function readAllRows(): Promise<void> {
+  try {
+    await withProgress('正在读取全部记录', async (report) => {
+      for (let pieces = 1; await readNextPiece(0, ALL_ROWS_PAGE_SIZE); pieces += 1)
+        report(`已读取 ${pieces * PIECE_SIZE} 行，共 ${worksheetRecords.value?.total} 行`)
+    })
+  } catch (error) {
+    showError(error, '读取记录失败')
+  }
 }
 
 /** Answers whether there may be more to read between the two positions. */

@@ -21,15 +21,15 @@ export interface RecordHeading {
   unit?: string
 }
 
-export function recordHeading(texts: RecordTexts, isReduced = false): RecordHeading {
-  const name = texts.first('姓名')?.value || NO_VALUE
+export function recordHeading({ all, first }: RecordTexts): RecordHeading {
+  const name = first('姓名')?.value || NO_VALUE
   const unit =
-    texts.all.find(({ name }) => name === '单位全称' || name === '单位名称') ??
-    (isReduced ? undefined : texts.first('单位'))
+    all.find((field) => field.name === '单位全称' || field.name === '单位名称') ??
+    all.find((field) => field.name.includes('单位') && !field.isNumber)
   return {
     avatar: name.slice(-2),
     name,
-    idCard: texts.first('身份证', '证件号')?.value,
+    idCard: first('身份证', '证件号')?.value,
     unit: unit?.value,
   }
 }

@@ -9,7 +9,7 @@ import { salaryApi } from '../bridge.ts'
 import { confirmDeed, errorMessage, showError, showToast } from '../kit/index.ts'
 import { activeWorksheet, loadWorksheetRecords } from './page-state.ts'
 import { withProgress } from './progress.ts'
-import { type BatchChange, recordIds } from './records.ts'
+import { type BatchChange, recordIds } from './selection.ts'
 
 /** What the user does with the records of the worksheet shown. */
 

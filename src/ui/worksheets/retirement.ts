@@ -3,7 +3,7 @@ import type { WorksheetRecordRow } from '../../shared/worksheets.ts'
 import { salaryApi } from '../bridge.ts'
 import { confirmDeed, showError, showToast } from '../kit/index.ts'
 import { change } from './record-changes.ts'
-import { recordIds } from './records.ts'
+import { recordIds } from './selection.ts'
 
 let isRetiring = false
 

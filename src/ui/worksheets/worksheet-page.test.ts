@@ -113,6 +113,19 @@ test('one value goes into every selected record', async () => {
   ])
 })
 
+test('where a field has options, one of them is the new value', async () => {
+  await app.sql(`INSERT INTO 教职工学历 (姓名, 学历类别) VALUES ('李四', '全日制')`)
+  await show('人事管理', '教职工学历')
+  await select('李四')
+  await button('批量改值（1）').click()
+  const selects = app.page.locator('.el-popover .el-select')
+  await choose(selects.first(), '学历类别')
+  await choose(selects.last(), '最高')
+  await see('将把选中 1 行的「学历类别」改为「最高」')
+  await button('应用').click()
+  await rows().filter({ hasText: '最高' }).waitFor()
+})
+
 test('an empty record is saved, and hidden fields survive an edit', async () => {
   await show('人事管理', '职级简历')
   await button('+ 记录').click()
