@@ -1,3 +1,4 @@
+import { isSalaryWorksheetName } from '../../shared/personnel.ts'
 import type { WorksheetDefinition } from '../../shared/worksheets.ts'
 import { NO_VALUE } from './cells.ts'
 import type { FieldText, RecordTexts } from './record-texts.ts'
@@ -6,10 +7,8 @@ import type { FieldText, RecordTexts } from './record-texts.ts'
 
 export const TEACHER_WORKSHEET_ID = 'local-hr-detail'
 
-const SALARY_WORKSHEETS = ['在职工资', '退休工资', '其他工资']
-
 export function isPersonWorksheet({ worksheetId, name }: WorksheetDefinition): boolean {
-  return worksheetId === TEACHER_WORKSHEET_ID || ['人事信息', ...SALARY_WORKSHEETS].includes(name)
+  return worksheetId === TEACHER_WORKSHEET_ID || name === '人事信息' || isSalaryWorksheetName(name)
 }
 
 export interface RecordHeading {
@@ -94,7 +93,7 @@ export function personTabs(
   texts: RecordTexts,
   updatedAt: string,
 ): PersonTab[] {
-  const isSalary = SALARY_WORKSHEETS.includes(name)
+  const isSalary = isSalaryWorksheetName(name)
   const all: PersonTab = {
     key: 'all',
     label: '字段详情',
