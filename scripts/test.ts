@@ -17,7 +17,9 @@ export async function run(files: readonly string[]) {
     if (checks.some((exitCode) => exitCode !== 0)) return 1
   }
   await preparePages()
-  return runNode('--test', ...(files.length ? files : ['{src,tests}/**/*.test.ts']))
+  // A failed test may leave its program running; it must not hold up the others.
+  const limits = ['--test-force-exit', '--test-timeout=120000']
+  return runNode('--test', ...limits, ...(files.length ? files : ['{src,tests}/**/*.test.ts']))
 }
 
 function runTool(file: string, ...values: string[]) {
