@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
 
 const PASSWORD = '135790'
@@ -57,6 +58,18 @@ for (const [username, labels, tools] of users)
     await logOut()
     assert.equal(await app.page.getByLabel('用户名').inputValue(), username)
   })
+
+test('whoever logs out while the modules load is told of no refusal', async () => {
+  await app.page.route('**/request', async (route) => {
+    if (route.request().postData()?.includes('app:get-summary')) await pause(500)
+    await route.fallback()
+  })
+  await logIn('admin')
+  await logOut()
+  await pause(800)
+  assert.equal(await app.page.locator('.el-message--error').count(), 0)
+  await app.page.unroute('**/request')
+})
 
 test('everything in the bar fits the smallest window', async () => {
   await logIn('admin')

@@ -9,6 +9,7 @@ import { hasPermission, session } from './session.ts'
 
 const POLL_MS = 5000
 const KEPT_WORKFLOW_NOTICES = 20
+const TOASTS_AT_ONCE = 8
 
 export const importWatcher = shallowRef<ImportWatcherStatus>()
 export const importWatcherLoading = ref(false)
@@ -79,10 +80,12 @@ async function announceNewImportLogs(logs: readonly ImportNotice[]): Promise<voi
   }
   const known = seen
   const news = logs.filter((log) => !known.has(noticeKey(log)))
-  for (const log of news.toReversed()) {
+  news.toReversed().forEach((log, position) => {
     known.add(noticeKey(log))
     const { kind, text, shownMs } = importToast(log)
-    showToast(kind, text, shownMs)
-  }
+    // Fifty may have come while the window was minimised: the later ones follow one by one.
+    const waitMs = Math.max(0, position + 1 - TOASTS_AT_ONCE) * 500
+    setTimeout(showToast, waitMs, kind, text, shownMs)
+  })
   if (news.some(({ ok }) => ok)) await loadWorksheetRecords()
 }

@@ -43,7 +43,7 @@ export async function logIn(): Promise<void> {
   loginForm.password = ''
   if (remember) localStorage.setItem(USERNAME_KEY, username)
   else localStorage.removeItem(USERNAME_KEY)
-  closeToasts()
+  await closeToasts()
   showToast('success', '登录成功')
   await afterLogin()
 }

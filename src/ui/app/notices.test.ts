@@ -58,7 +58,7 @@ for (const [notice, kind, text] of toasts)
 test('an entry names where the file went and what became of it', () => {
   assert.equal(noticeTitle(imported), '在职工资 · a.xlsx')
   assert.equal(noticeText(imported), '导入 12 行')
-  assert.equal(noticeSummary(imported), '在职工资：导入 12 行')
+  assert.equal(noticeSummary(imported), '已导入 12 行')
   assert.equal(noticeTitle(failed), '导入失败 · a.xlsx')
   assert.equal(noticeText({ ...failed, message: '' }), '导入失败')
   assert.deepEqual(noticeDetail(failed), {

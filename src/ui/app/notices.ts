@@ -32,10 +32,8 @@ export function noticeText({ importedRows, message, ok }: ImportNotice): string 
 }
 
 /** For the button, which has little room. */
-export function noticeSummary({ fileName, importedRows, worksheetName }: ImportNotice): string {
-  return worksheetName && importedRows > 0
-    ? `${worksheetName}：导入 ${importedRows} 行`
-    : `已处理 ${fileName}`
+export function noticeSummary({ importedRows }: ImportNotice): string {
+  return importedRows > 0 ? `已导入 ${importedRows} 行` : '没有新数据'
 }
 
 export function noticeDetail(notice: ImportNotice) {

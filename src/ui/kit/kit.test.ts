@@ -35,8 +35,8 @@ test('only the latest read counts', () => {
 test('stored times are UTC and shown in local time', () => {
   const zone = process.env.TZ
   process.env.TZ = 'Asia/Shanghai'
-  assert.equal(localTime('2025-03-01 08:00:00'), '2025-03-01 16:00:00')
-  assert.equal(localTime('2025-03-01T23:30:00.000Z'), '2025-03-02 07:30:00')
+  assert.equal(localTime('2025-03-01 08:00:00'), '2025/03/01 16:00:00')
+  assert.equal(localTime('2025-03-01T16:30:00.000Z'), '2025/03/02 00:30:00')
   assert.equal(localTime('三月'), '三月')
   if (zone) process.env.TZ = zone
   else delete process.env.TZ

@@ -4,6 +4,7 @@
  */
 
 import { ElMessage, ElMessageBox } from 'element-plus'
+import { nextTick } from 'vue'
 import { errorMessage } from './error-message.ts'
 
 export type MessageKind = 'success' | 'info' | 'warning' | 'error'
@@ -22,14 +23,17 @@ export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS
     duration: shownMs,
     // The buttons of a page lie at its top.
     placement: 'bottom',
+    offset: 12,
     showClose: true,
     grouping: true,
   })
 }
 
 /** For when what they say no longer holds. */
-export function closeToasts(): void {
+export async function closeToasts(): Promise<void> {
   ElMessage.closeAll()
+  // Until then a new toast with the text of a closing one would be taken for the same.
+  await nextTick()
 }
 
 /** The core's own sentence about a failed request, or `fallback` when it gave none. */
