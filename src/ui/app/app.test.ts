@@ -81,6 +81,18 @@ test('everything in the bar fits the smallest window', async () => {
   assert.equal(overflow, 0)
 })
 
+test('a module is found again as it was left', async () => {
+  await app.sql(`INSERT INTO 在职工资 (业务年度, 月份, 姓名) VALUES (2025, 3, '张三')`)
+  await tabs().filter({ hasText: '工资数据' }).click()
+  await app.page.getByText('张三').click()
+  const details = app.page.getByText('最后更新时间')
+  await details.waitFor()
+  await tabs().filter({ hasText: '报账业务' }).click()
+  await details.waitFor({ state: 'hidden' })
+  await tabs().filter({ hasText: '工资数据' }).click()
+  await details.waitFor()
+})
+
 test('a remembered login lasts until it is logged out', async () => {
   await app.restart()
   await tabs().first().waitFor()

@@ -2,7 +2,7 @@
 
 import { computed, reactive, ref } from 'vue'
 import type { WorksheetSummary } from '../../shared/worksheets.ts'
-import { showWorksheet } from '../worksheets/index.ts'
+import { activeWorksheet, showWorksheet } from '../worksheets/index.ts'
 import { APP_MODULES, type ModuleKey, visibleModules, worksheetsOfModule } from './modules.ts'
 import { session } from './session.ts'
 import { summary, worksheetNamed } from './summary.ts'
@@ -26,6 +26,10 @@ export const moduleWorksheets = computed(() =>
   worksheetsOfModule(currentModule.value, summary.value),
 )
 export const payrollItem = ref<PayrollItem>('monthly')
+/** The one worksheet with a place of its own, in the payroll module. */
+export const showsTownshipWorksheet = computed(
+  () => !!activeWorksheet.value && activeWorksheet.value === worksheetNamed('乡镇补贴'),
+)
 /** The school-hired payroll stands in place of a worksheet. */
 export const showsTemporaryPayroll = ref(false)
 
@@ -38,6 +42,11 @@ export function isOpened(key: ModuleKey): boolean {
   return (
     modules.value.some((module) => module.key === key) && (openedModules.has(key) || isCurrent(key))
   )
+}
+
+/** All worksheet modules share one page. */
+export function isWorksheetPageOpened(): boolean {
+  return modules.value.some(({ key, worksheets }) => worksheets.length > 0 && isOpened(key))
 }
 
 export function switchModule(key: ModuleKey): void {

@@ -2,10 +2,10 @@ import { computed, ref, shallowRef } from 'vue'
 import type { ImportWatcherStatus } from '../../shared/import-watcher.ts'
 import type { WorkflowRunResult } from '../../shared/workflows.ts'
 import { salaryApi } from '../bridge.ts'
-import { callInBackground, showError, showToast } from '../kit/index.ts'
+import { callInBackground, latestOnly, showError, showToast } from '../kit/index.ts'
 import { loadWorksheetRecords } from '../worksheets/index.ts'
 import { type ImportNotice, importToast, noticeKey, workflowNotice } from './notices.ts'
-import { hasPermission, session } from './session.ts'
+import { hasPermission } from './session.ts'
 
 const POLL_MS = 5000
 const KEPT_WORKFLOW_NOTICES = 20
@@ -22,13 +22,15 @@ export const notices = computed(() => [
 
 /** Keys of the logs that were announced or lay there before; undefined until the first read. */
 let seen: Set<string> | undefined
+const reads = latestOnly()
 let poll: ReturnType<typeof setInterval> | undefined
 
 export async function readImportWatcherStatus(): Promise<void> {
+  const isLatest = reads.begin()
   importWatcherLoading.value = true
   try {
     const status = await callInBackground(salaryApi.getImportWatcherStatus)
-    if (!session.value.authenticated) return
+    if (!isLatest()) return
     await announceNewImportLogs(status.logs)
     importWatcher.value = status
   } finally {
@@ -50,6 +52,7 @@ export function stopWatcherPoll(): void {
 }
 
 export function forgetNotices(): void {
+  reads.begin()
   workflowNotices.value = []
   importWatcher.value = undefined
 }
@@ -57,6 +60,7 @@ export function forgetNotices(): void {
 export async function clearImportNotices(): Promise<void> {
   try {
     const status = await salaryApi.clearImportWatcherLogs()
+    reads.begin()
     workflowNotices.value = []
     seen = new Set(status.logs.map(noticeKey))
     importWatcher.value = status
