@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process'
+import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join, resolve } from 'node:path'
 import { prepareBrowser } from './browser.ts'
@@ -13,17 +13,18 @@ const env = { ...process.env, NODE_COMPILE_CACHE: join(project, 'node_modules/.c
 export async function run(startArguments: readonly string[]) {
   prepareBrowser()
   await preparePages()
-  let next: readonly string[] | undefined = startArguments
-  let exitCode = 0
-  while (next) {
-    const core = fork(program, next, { env })
+  let core: ChildProcess | undefined
+  // The program quits by itself when it is left alone.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => core?.connected && core.disconnect())
+
+  for (let next: readonly string[] | undefined = startArguments; next; ) {
+    core = fork(program, next, { env })
     next = undefined
     core.on('message', (message: { relaunchArguments: readonly string[] }) => {
       next = message.relaunchArguments
     })
-    const end = () => core.kill()
-    process.on('SIGINT', end).on('SIGTERM', end).on('SIGHUP', end)
-    ;[exitCode] = await once(core, 'exit')
+    await once(core, 'exit')
   }
-  return exitCode ?? 1
+  return core?.exitCode ?? 1
 }

@@ -27,7 +27,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
   const executablePath = findBrowser()
   if (!executablePath) throw new Error(missingBrowser)
   await prepareProfile(profileFolder)
-  const context = await chromium.launchPersistentContext(profileFolder, {
+  const context = await launch(profileFolder, {
     executablePath,
     headless: !isVisible,
     viewport: isVisible ? null : { width, height },
@@ -48,6 +48,14 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     handleSIGTERM: false,
   })
   return context.pages()[0] ?? context.waitForEvent('page')
+}
+
+async function launch(...settings: Parameters<typeof chromium.launchPersistentContext>) {
+  try {
+    return await chromium.launchPersistentContext(...settings)
+  } catch (cause) {
+    throw new Error('浏览器没有启动，窗口无法打开。请重新启动电脑后再试', { cause })
+  }
 }
 
 /** The browser must not offer to keep the program's passwords or to translate its pages. */

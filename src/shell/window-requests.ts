@@ -3,6 +3,9 @@ import { fromWire, toWire } from '../shared/wire.ts'
 import { answerFile, answerPageFile } from './page-files.ts'
 import type { MainWindowOptions, RequestAnswer } from './types.ts'
 
+/** The browser ends when one message to it passes 100 MB, and the message is a third longer. */
+const largestAnswerBytes = 70_000_000
+
 export interface WindowAnswers {
   answerRequest: RequestAnswer
   answerSafeFile: (request: Request) => Promise<Response>
@@ -57,11 +60,10 @@ async function settle(route: Route, answer: Response | 'allowed' | 'refused') {
   if (answer === 'allowed') return route.continue()
   // “Aborted” leaves the page where it is; other failures would show the browser's error page.
   if (answer === 'refused') return route.abort('aborted')
-  return route.fulfill({
-    status: answer.status,
-    headers: Object.fromEntries(answer.headers),
-    body: Buffer.from(await answer.arrayBuffer()),
-  })
+  const body = Buffer.from(await answer.arrayBuffer())
+  if (body.length > largestAnswerBytes) return route.fulfill({ status: 413 })
+  const { status, headers } = answer
+  return route.fulfill({ status, headers: Object.fromEntries(headers), body })
 }
 
 async function answerCall({ page, pageId }: WindowPage, request: PageRequest, ask: RequestAnswer) {

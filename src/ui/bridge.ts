@@ -31,6 +31,7 @@ export function safeFileSource(address: string) {
 
 async function send(channel: string, values: unknown[]) {
   const response = await fetch('/request', { method: 'POST', body: toWire([channel, ...values]) })
+  if (response.status === 413) throw new Error('内容太多，无法一次显示。请缩小范围后重试')
   const answer = fromWire(await response.text()) as { value?: unknown; error?: string }
   if (answer.error !== undefined) throw new Error(answer.error)
   return answer.value

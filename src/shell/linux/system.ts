@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { readlink, rm, symlink } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { hasDisplay } from '../browser.ts'
 import type { System } from '../system.ts'
 import { windowDialogs } from './window-dialogs.ts'
@@ -29,11 +31,14 @@ export function linuxSystem(): System {
   }
 }
 
-function openPath(path: string) {
-  if (!hasDisplay()) return Promise.resolve('当前没有图形界面')
-  return new Promise<string>((answer) => {
-    const opener = spawn('xdg-open', [path], { stdio: 'ignore' })
-    opener.on('error', () => answer('系统没有安装 xdg-open'))
-    opener.on('exit', (code) => answer(code ? '系统没有能打开它的程序' : ''))
-  })
+/** Some openers go on for as long as the file is open; a failure shows within a moment. */
+async function openPath(path: string) {
+  if (!hasDisplay()) return '当前没有图形界面'
+  const opener = spawn('xdg-open', [path], { detached: true, stdio: 'ignore' })
+  opener.unref()
+  const failed = once(opener, 'exit').then(
+    ([code]) => (code ? '系统没有能打开它的程序' : ''),
+    () => '系统没有安装 xdg-open',
+  )
+  return Promise.race([failed, sleep(2000, '', { ref: false })])
 }

@@ -6,9 +6,10 @@ const shellFolders =
 
 /** Users move their desktop to another drive; only the registry knows. */
 export function windowsDesktopFolder() {
+  const registry = `${process.env.SystemRoot}\\System32\\reg.exe`
   const query = ['query', shellFolders, '/v', 'Desktop']
   try {
-    const output = execFileSync('reg.exe', query, { windowsHide: true })
+    const output = execFileSync(registry, query, { windowsHide: true })
     return registeredFolder(output, process.env) ?? usualFolder()
   } catch {
     return usualFolder()
