@@ -32,7 +32,7 @@ export async function readImportWatcherStatus(): Promise<void> {
     const status = await callInBackground(salaryApi.getImportWatcherStatus)
     if (!isLatest()) return
     await announceNewImportLogs(status.logs)
-    importWatcher.value = status
+    if (isLatest()) importWatcher.value = status
   } finally {
     importWatcherLoading.value = false
   }
