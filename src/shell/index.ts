@@ -117,7 +117,10 @@ export function createShell(startArguments: readonly string[]): Shell {
     showMessageBox: (box) => showMessageBox(box),
     async showErrorBox(title, text) {
       const box = { type: 'error', title: programName, message: title, detail: text } as const
-      await showMessageBox({ ...box, buttons: ['确定'] })
+      await showMessageBox({ ...box, buttons: ['确定'] }).catch(() => {
+        // What keeps the box from opening is often the very error.
+        process.stderr.write(`${title}\n${text}\n`)
+      })
     },
     async showDuring(title, message, work) {
       const closing = new AbortController()
