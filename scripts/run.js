@@ -1,14 +1,15 @@
 /**
  * `node scripts/run.js start` and `… test` run scripts/start.ts and scripts/test.ts. Only this file
- * must work before anything is installed, on the machine's own Node.js 20 or newer: it installs the
- * packages, among them the Node.js that runs everything else.
+ * and debian.js must work before anything is installed, on the machine's own Node.js 20 or newer:
+ * they install the packages, among them the Node.js that runs everything else.
  */
 
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { existsSync, readFileSync, realpathSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { installDebianPackages } from './debian.js'
 
 const project = dirname(dirname(fileURLToPath(import.meta.url)))
 const isWindows = process.platform === 'win32'
@@ -32,6 +33,7 @@ async function main() {
     const { run } = await import(`./${task}.ts`)
     process.exitCode = await run(values)
   } else {
+    prepareRuntime()
     process.exitCode = await ended(spawn(runtime, process.argv.slice(1), { stdio: 'inherit' }))
   }
 }
@@ -64,6 +66,19 @@ async function installPackages() {
     throw new Error('程序组件没有装好，请确认网络已连接、磁盘还有空间，然后重试')
   if (!existsSync(runtime))
     throw new Error(`程序不支持这台电脑的系统（${process.platform} ${process.arch}）`)
+}
+
+/** The smallest Linux installations lack a library that the program's Node.js needs. */
+function prepareRuntime() {
+  const canRun = () => spawnSync(runtime, ['--version']).status === 0
+  if (canRun()) return
+  installDebianPackages(['libatomic1'])
+  if (canRun()) return
+  // npm would otherwise take it for the machine's own at the next start, and fail without a word.
+  rmSync(join(project, 'node_modules/.bin/node'), { force: true })
+  throw new Error(
+    '系统缺少 libatomic。请安装它（Debian：sudo apt install libatomic1），然后重新启动程序',
+  )
 }
 
 /** Passes on what should end this process; answers the other one's exit code. */
