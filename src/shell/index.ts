@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import packageJson from '../../package.json' with { type: 'json' }
@@ -24,7 +25,7 @@ const longestCloseMs = 5000
 export function createShell(startArguments: readonly string[]): Shell {
   const system = process.platform === 'win32' ? windowsSystem() : linuxSystem()
   const { businessDrive, desktop, userSettings, ...abilities } = system
-  const listeners = new Map<string, (() => void)[]>()
+  const events = new EventEmitter()
   let userData = userSettings
   let lock: InstanceLock | undefined
   let window: BrowserMainWindow | undefined
@@ -34,10 +35,6 @@ export function createShell(startArguments: readonly string[]): Shell {
     throw new Error('程序正在启动，请稍候')
   }
   let answerSafeFile = async (_request: Request) => new Response(undefined, { status: 404 })
-
-  function emit(event: string) {
-    for (const listener of listeners.get(event) ?? []) listener()
-  }
 
   function showMessageBox(box: MessageBox, closing?: AbortSignal) {
     const { title, message, detail, isPrinted } = box
@@ -50,8 +47,8 @@ export function createShell(startArguments: readonly string[]): Shell {
   async function quit() {
     if (isQuitting) return
     isQuitting = true
-    emit('before-quit')
-    await Promise.race([window?.close(), sleep(longestCloseMs)])
+    events.emit('before-quit')
+    await Promise.race([window?.close().catch(() => {}), sleep(longestCloseMs)])
     lock?.release()
     if (relaunchArguments) process.send?.({ relaunchArguments })
     process.exit()
@@ -81,12 +78,12 @@ export function createShell(startArguments: readonly string[]): Shell {
       userData = folder
     },
     async obtainSingleInstance() {
-      lock = await lockInstance(userData, () => emit('second-instance'))
+      lock = await lockInstance(userData, () => events.emit('second-instance'))
       if (!lock) console.info('程序已经在运行，请使用已打开的窗口')
       return lock !== undefined
     },
     on(event, listener) {
-      listeners.set(event, [...(listeners.get(event) ?? []), listener])
+      events.on(event, listener)
     },
     quit,
     relaunch(nextArguments) {
@@ -99,7 +96,7 @@ export function createShell(startArguments: readonly string[]): Shell {
         isVisible: hasDisplay(),
         answerRequest: (...request) => answerRequest(...request),
         answerSafeFile: (request) => answerSafeFile(request),
-        onClosed: () => emit('all-windows-closed'),
+        onClosed: () => events.emit('all-windows-closed'),
       })
       const picture = pictureFile(startArguments)
       if (picture) savePicture(window, picture).finally(quit)

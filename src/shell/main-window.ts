@@ -31,7 +31,7 @@ export async function openMainWindow(
   const window = { page, pageId: ++lastPageId, pageAddress: options.address ?? builtPages }
 
   page.on('close', surroundings.onClosed)
-  context.on('page', (other) => other.close())
+  context.on('page', (other) => other.close().catch(ignoreClosedPage))
   await context.grantPermissions(['clipboard-read', 'clipboard-write'], {
     origin: new URL(window.pageAddress).origin,
   })

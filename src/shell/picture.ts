@@ -13,7 +13,11 @@ export function pictureFile(startArguments: readonly string[]) {
 }
 
 export async function savePicture({ page, pageAddress }: BrowserMainWindow, file: string) {
-  await page.waitForURL(pageAddress, { waitUntil: 'networkidle' })
-  await page.screenshot({ path: file })
-  console.info(`窗口画面已保存：${file}`)
+  try {
+    await page.waitForURL(pageAddress, { waitUntil: 'networkidle' })
+    await page.screenshot({ path: file })
+    console.info(`窗口画面已保存：${file}`)
+  } catch (error) {
+    console.error(`窗口画面没有保存到 ${file}`, error)
+  }
 }

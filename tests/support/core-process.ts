@@ -8,8 +8,8 @@ import { getDatabase } from '../../src/main/app/database/index.ts'
 import { appInstance } from '../../src/main/app/instance/index.ts'
 import { startProgram } from '../../src/main/start.ts'
 import type { MainWindow, MainWindowOptions, RequestSender } from '../../src/shell/types.ts'
-import type { CoreSettings } from './core.ts'
 import { Peer } from './peer.ts'
+import type { CoreSettings } from './running-core.ts'
 import { createScriptedShell, type DialogAnswer } from './scripted-shell.ts'
 
 const settings: CoreSettings = JSON.parse(process.env.TEST_CORE_SETTINGS ?? '{}')

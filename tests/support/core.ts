@@ -1,5 +1,3 @@
-import { type ChildProcess, fork } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,7 +5,8 @@ import { createInterface } from 'node:readline'
 import type { AppInstance } from '../../src/shared/instance.ts'
 import type { AuthSession } from '../../src/shared/session.ts'
 import type { MainWindow, MainWindowOptions } from '../../src/shell/types.ts'
-import { Peer } from './peer.ts'
+import type { Peer } from './peer.ts'
+import { defaultPassword, RunningCore } from './running-core.ts'
 import type { DialogAnswer, ShellAction, ShownDialog } from './scripted-shell.ts'
 
 export interface TestCoreOptions {
@@ -55,14 +54,9 @@ export interface TestCore {
   stop(): Promise<void>
 }
 
-/** What the core's process reads at its start. */
-export type CoreSettings = TestCoreOptions & { root: string; hasWindow?: boolean }
-
 export interface TestWindow extends MainWindow {
   close(): Promise<void>
 }
-
-const defaultPassword = '246810'
 
 /** Starts the real core in a process of its own, on a fresh business drive. */
 export function startTestCore(options: TestCoreOptions = {}): Promise<TestCore> {
@@ -79,13 +73,13 @@ export async function driveCore(
   const opened: string[] = []
   const shown: ShownDialog[] = []
   let current = options
-  let latest: CoreProcess | undefined
+  let latest: RunningCore | undefined
   let running = launch()
 
-  async function launch(): Promise<CoreProcess> {
-    let next: Promise<CoreProcess> | undefined
+  async function launch(): Promise<RunningCore> {
+    let next: Promise<RunningCore> | undefined
     let window: TestWindow | undefined
-    const core = new CoreProcess(
+    const core = new RunningCore(
       { ...current, root, hasWindow: openWindow !== undefined },
       {
         act(action: ShellAction) {
@@ -135,7 +129,7 @@ export async function driveCore(
   return {
     root,
     get instance() {
-      return (latest as CoreProcess).instance
+      return (latest as RunningCore).instance
     },
     events,
     opened,
@@ -166,59 +160,6 @@ export async function driveCore(
     },
     kill: () => end('kill'),
     stop: () => end('stop'),
-  }
-}
-
-/** One run of the core, from its start to the end of its process. */
-class CoreProcess {
-  instance!: AppInstance
-  readonly started: Promise<void>
-  ended: Promise<void>
-  readonly peer: Peer
-  readonly #process: ChildProcess
-
-  constructor(settings: CoreSettings, answers: Record<string, (...values: never[]) => unknown>) {
-    const { env, password = defaultPassword, ...rest } = settings
-    const process = fork(join(import.meta.dirname, 'core-process.ts'), {
-      env: {
-        ...globalThis.process.env,
-        TMPDIR: rest.root,
-        PAYROLL_LOGIN_PASSWORD: password,
-        ...env,
-        TEST_CORE_SETTINGS: JSON.stringify(rest),
-      },
-      serialization: 'advanced',
-      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-    })
-    let output = ''
-    for (const stream of [process.stdout, process.stderr])
-      stream?.on('data', (chunk) => {
-        output = (output + chunk).slice(-4000)
-      })
-
-    const started = Promise.withResolvers<void>()
-    this.started = started.promise
-    this.#process = process
-    this.peer = new Peer(process, {
-      ...answers,
-      started: (instance: AppInstance) => {
-        this.instance = instance
-        started.resolve()
-      },
-    })
-    this.ended = once(process, 'close').then(() => {
-      const error = new Error(`The core has ended. ${output}`)
-      started.reject(error)
-      this.peer.end(error)
-    })
-  }
-
-  stop() {
-    this.peer.call('stop').catch(() => {})
-  }
-
-  kill() {
-    this.#process.kill('SIGKILL')
   }
 }
 

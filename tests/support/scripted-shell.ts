@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { cpSync, existsSync, symlinkSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
@@ -63,10 +64,7 @@ const scriptedPage = { pageId: 1, pageAddress: 'https://app.qinghe.invalid/' }
 export function createScriptedShell(options: ScriptedShellOptions): ScriptedShell {
   const { root, onAction = () => {} } = options
   const answers = [...(options.dialogs ?? [])]
-  const listeners = new Map<string, (() => void)[]>()
-  const emit = (event: string) => {
-    for (const listener of listeners.get(event) ?? []) listener()
-  }
+  const events = new EventEmitter()
   let userData = join(root, 'default-user-data')
   let lock: InstanceLock | undefined
   let relaunchArguments: readonly string[] | undefined
@@ -113,14 +111,14 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
       userData = folder
     },
     async obtainSingleInstance() {
-      lock = await lockInstance(userData, () => emit('second-instance'))
+      lock = await lockInstance(userData, () => events.emit('second-instance'))
       return lock !== undefined
     },
     on(event, listener) {
-      listeners.set(event, [...(listeners.get(event) ?? []), listener])
+      events.on(event, listener)
     },
     quit() {
-      emit('before-quit')
+      events.emit('before-quit')
       lock?.release()
       onAction({ kind: 'quit', relaunchArguments })
     },
@@ -138,7 +136,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     answerSafeFiles(answer) {
       answerSafeFile = answer
     },
-    emit,
+    emit: (event) => events.emit(event),
     answerRequest: (...request) => answerRequest(...request),
     answerSafeFile: (request) => answerSafeFile(request),
     request(channel, ...values) {

@@ -4,8 +4,9 @@ import { once } from 'node:events'
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { test } from 'node:test'
-import { type CoreSettings, startTestCore, type TestCore } from '../../../tests/support/core.ts'
+import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
 import { Peer } from '../../../tests/support/peer.ts'
+import type { CoreSettings } from '../../../tests/support/running-core.ts'
 import type { DialogAnswer, ShellAction } from '../../../tests/support/scripted-shell.ts'
 
 const FILES = 100
