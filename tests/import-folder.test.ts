@@ -18,7 +18,7 @@ const resume = (name: string) =>
 test('dropped workbooks come in once, whatever happens meanwhile', {
   timeout: 90_000,
 }, async () => {
-  const core = await startTestCore({ now: '2025-03-20T09:00:00' })
+  await using core = await startTestCore({ now: '2025-03-20T09:00:00' })
   await core.login()
   const folder = core.instance.importFolder
   const moved = (name: string) => existsSync(join(folder, '已导入', name))
@@ -59,5 +59,4 @@ test('dropped workbooks come in once, whatever happens meanwhile', {
   await core.login()
   const status: ImportWatcherStatus = await core.request('import-watcher:get-status')
   assert.deepEqual([status.running, status.logs.length], [true, 3])
-  await core.stop()
 })

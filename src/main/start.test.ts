@@ -2,26 +2,18 @@ import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
-import { startTestCore, type TestCore, type TestCoreOptions } from '../../tests/support/core.ts'
-
-const cores: TestCore[] = []
-after(() => Promise.all(cores.map((core) => core.stop())))
-
-async function start(options?: TestCoreOptions) {
-  const core = await startTestCore(options)
-  cores.push(core)
-  return core
-}
+import { test } from 'node:test'
+import { startTestCore } from '../../tests/support/core.ts'
 
 test('a second start brings the first window forward, the second instance runs beside it', async () => {
-  const core = await start()
+  await using core = await startTestCore()
   const { root } = core
   await assert.rejects(startTestCore({ root }))
   assert.deepEqual(core.events, [{ event: 'window:focused', payload: undefined }])
   assert.deepEqual(core.shown, [])
 
-  const beside = await start({ root, executablePath: join(root, 'xinchoujisuan2', 'node') })
+  const executablePath = join(root, 'xinchoujisuan2', 'node')
+  await using beside = await startTestCore({ root, executablePath })
   assert.equal(beside.instance.displayName, '青禾工资报账系统2')
   assert.notEqual(beside.instance.dataRoot, core.instance.dataRoot)
 })
@@ -42,7 +34,7 @@ const damages: [what: string, path: string][] = [
 ]
 for (const [what, path] of damages)
   test(`with a damaged ${what} the user may restore or leave`, async () => {
-    const core = await start()
+    await using core = await startTestCore()
     await core.stop()
     rmSync(join(core.root, `${path}-wal`), { force: true })
     writeFileSync(join(core.root, path), 'neither rows nor worksheets '.repeat(100))
@@ -54,7 +46,7 @@ for (const [what, path] of damages)
   })
 
 test('after an unfinished restore no business starts', async () => {
-  const core = await start()
+  await using core = await startTestCore()
   const marker = {
     restoredAt: '2025-03-01T08:00:00.000Z',
     syncRebuildRequired: true,
@@ -76,7 +68,7 @@ test('after an unfinished restore no business starts', async () => {
 })
 
 test('a table that no sync rule knows stops the program', async () => {
-  const core = await start()
+  await using core = await startTestCore()
   await core.sql('CREATE TABLE forgotten (id INTEGER PRIMARY KEY)')
   await assert.rejects(core.restart(), /^.*数据同步登记不完整\n发现数据库中有.*forgotten/s)
 })

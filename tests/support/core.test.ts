@@ -7,7 +7,7 @@ import { startTestApp } from './app.ts'
 import { startTestCore } from './core.ts'
 
 test('a core keeps its data over a restart, and follows the set clock', async () => {
-  const core = await startTestCore({ now: '2025-03-10T09:00:00' })
+  await using core = await startTestCore({ now: '2025-03-10T09:00:00' })
   assert.equal((await core.login()).displayName, '系统管理员')
   await core.sql('INSERT INTO app_settings (key, value) VALUES (?, ?)', '测试', '留下')
 
@@ -19,7 +19,6 @@ test('a core keeps its data over a restart, and follows the set clock', async ()
   ])
   assert.match(await core.log(), /^2025-0[34]-/)
   await assert.rejects(core.request('app:get-summary'), { message: '当前用户缺少权限：core.read' })
-  await core.stop()
 })
 
 test('other programs drive a core line by line', async () => {

@@ -52,13 +52,17 @@ export interface TestCore {
   /** Ends the process at once, as a power cut would; `restart` starts it again. */
   kill(): Promise<void>
   stop(): Promise<void>
+  [Symbol.asyncDispose](): Promise<void>
 }
 
 export interface TestWindow extends MainWindow {
   close(): Promise<void>
 }
 
-/** Starts the real core in a process of its own, on a fresh business drive. */
+/**
+ * Starts the real core in a process of its own, on a fresh business drive:
+ * `await using core = await startTestCore()`, or `stop()` it in an `after` hook.
+ */
 export function startTestCore(options: TestCoreOptions = {}): Promise<TestCore> {
   return driveCore(options)
 }
@@ -160,6 +164,7 @@ export async function driveCore(
     },
     kill: () => end('kill'),
     stop: () => end('stop'),
+    [Symbol.asyncDispose]: () => end('stop'),
   }
 }
 

@@ -15,8 +15,7 @@ const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '清河县
 const MOMENTS = [0.2, 0.5, 0.8, 1.1, 1.4, 1.7, 2, 2.3, 2.6, 3]
 
 test('however a restore is cut short, the next start has all of the old or the new data', async (context) => {
-  const original = await startTestCore()
-  context.after(() => original.stop())
+  await using original = await startTestCore()
   await original.login()
   await original.sql(`INSERT INTO app_settings (key, value) VALUES ('unit', ?)`, UNIT)
   await writeState(original, '月底')
@@ -93,12 +92,8 @@ async function runCore(settings: CoreSettings, killAfterMs?: number): Promise<nu
 }
 
 async function stateAtNextStart(root: string): Promise<string> {
-  const core = await startTestCore({ root, dialogs: emergencyAnswers(root) })
-  try {
-    return await readState(core)
-  } finally {
-    await core.stop()
-  }
+  await using core = await startTestCore({ root, dialogs: emergencyAnswers(root) })
+  return await readState(core)
 }
 
 /** A user who is offered the emergency restore takes the safety backup. */

@@ -1,27 +1,18 @@
 import assert from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { test } from 'node:test'
 import {
   startTestCore,
   type TestCore,
   type TestCoreOptions,
 } from '../../../../tests/support/core.ts'
 
-const cores: TestCore[] = []
-after(() => Promise.all(cores.map((core) => core.stop())))
-
-async function start(options?: TestCoreOptions) {
-  const core = await startTestCore(options)
-  cores.push(core)
-  return core
-}
-
 const proofFile = (core: TestCore) => join(core.instance.userDataRoot, 'auth-remember.json')
 const wrong = { message: '用户名或密码错误' }
 
 test('names forgive blanks and letter case, passwords forgive nothing', async () => {
-  const core = await start()
+  await using core = await startTestCore()
   const login = (username?: unknown, password?: unknown) =>
     core.request('auth:login', { username, password, remember: false })
 
@@ -38,7 +29,7 @@ test('names forgive blanks and letter case, passwords forgive nothing', async ()
 })
 
 test('a remembered login lasts until logout, a new password or a login that is not remembered', async () => {
-  const core = await start()
+  await using core = await startTestCore()
   const remember = (password = '246810') =>
     core.request('auth:login', { username: 'payroll', password })
   const usernameAfterRestart = async (options?: TestCoreOptions) => {
@@ -62,13 +53,13 @@ test('a remembered login lasts until logout, a new password or a login that is n
 })
 
 test('without secure storage nothing is remembered', async () => {
-  const core = await start({ secureStorage: false })
+  await using core = await startTestCore({ secureStorage: false })
   await core.request('auth:login', { username: 'admin', password: '246810', remember: true })
   assert.equal(existsSync(proofFile(core)), false)
 })
 
 test('the first start makes a password, shows it once and stores only a hash', async () => {
-  const core = await start({ password: '' })
+  await using core = await startTestCore({ password: '' })
   const [box] = core.shown
   assert.equal(core.shown.length, 1)
   assert.ok(box.kind === 'message' && box.isPrinted)
@@ -89,7 +80,7 @@ test('configured users take the place of the built-in ones', async () => {
     { username: 'Li', password: ' p 1', name: '李四', roles: 'payroll-viewer; nobody' },
     { username: 'nameless', password: 'x', roles: [] },
   ]
-  const core = await start({
+  await using core = await startTestCore({
     password: '',
     env: { XINCHOU_AUTH_USERS: JSON.stringify(users) },
   })
