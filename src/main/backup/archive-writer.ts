@@ -18,6 +18,7 @@ import {
   DATA_ROOT_PROTECTED_NAMES,
   DATABASE_FILE,
   DATABASE_SIDE_FILES,
+  describeContent,
   FULL_BACKUP_EXTENSION,
   FULL_BACKUP_FORMAT,
   type FullBackupFileEntry,
@@ -49,13 +50,8 @@ export async function writeFullBackupArchive(filePath: string): Promise<FullBack
     await withDatabaseSnapshot((snapshot) => writeArchive(draft, snapshot))
     const manifest = await readFullBackupManifest(draft)
     await verifyFullBackupArchive(draft, manifest)
-    return {
-      ...(await publishBackup(draft, target)),
-      includedFiles: manifest.files.length,
-      databaseIncluded: manifest.contains.database,
-      importFolderIncluded: manifest.contains.importFiles > 0,
-      exchangeFolderIncluded: manifest.contains.exchangeFiles > 0,
-    }
+    const entry = await publishBackup(draft, target)
+    return { ...entry, includedFiles: manifest.files.length, ...describeContent(manifest) }
   } catch (cause) {
     // An error without a code is one of ours and says all there is to say.
     if (!(cause as NodeJS.ErrnoException).code) throw cause

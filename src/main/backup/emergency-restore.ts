@@ -16,10 +16,11 @@ import {
   replaceBusinessFoldersFromBackup,
   replacedEntries,
 } from './business-folders.ts'
-import { confirmWarning, relaunchArguments, showRestoring } from './dialogs.ts'
+import { confirmWarning, showRestoring } from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
 import { backupRootFolder, DATABASE_FILE } from './manifest.ts'
 import { clearRestoreMaintenanceRequired, markRestoreBegun } from './restore-marker.ts'
+import { relaunchArguments } from './restore-switch.ts'
 import { type VerifiedCopy, withVerifiedCopy } from './working-copy.ts'
 
 /**

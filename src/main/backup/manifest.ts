@@ -79,6 +79,15 @@ export function resolveBackupTarget(root: BackupRoot, relativePath: string): str
   return target
 }
 
+/** What is told of a backup after it was written or restored. */
+export function describeContent({ contains }: FullBackupManifest) {
+  return {
+    databaseIncluded: contains.database,
+    importFolderIncluded: contains.importFiles > 0,
+    exchangeFolderIncluded: contains.exchangeFiles > 0,
+  }
+}
+
 export function isFullBackupName(fileName: string): boolean {
   return fileName.toLowerCase().endsWith(FULL_BACKUP_EXTENSION)
 }

@@ -7,15 +7,21 @@ import { shell } from '../app/environment.ts'
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
 import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
-import { confirmWarning, RESTORE_SWITCH, relaunchArguments, showRestoring } from './dialogs.ts'
+import { confirmWarning, showRestoring } from './dialogs.ts'
 import { backupStamp, describeBackup, getBackupFolder } from './folder.ts'
-import { FULL_BACKUP_EXTENSION, type FullBackupManifest, isFullBackupName } from './manifest.ts'
+import {
+  describeContent,
+  FULL_BACKUP_EXTENSION,
+  type FullBackupManifest,
+  isFullBackupName,
+} from './manifest.ts'
 import {
   clearRestoreMaintenanceRequired,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
   readRestoreMaintenanceRequirement,
 } from './restore-marker.ts'
+import { RESTORE_SWITCH, relaunchArguments } from './restore-switch.ts'
 import { withVerifiedCopy } from './working-copy.ts'
 
 /*
@@ -79,14 +85,7 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
       markRestoreBegun(safetyBackup, '恢复尚未完成，请使用恢复前安全备份处理。')
       return replaceOrRollBack(archive, manifest, safetyBackup)
     })
-    const { contains } = manifest
-    return {
-      ...description,
-      includedFiles,
-      databaseIncluded: contains.database,
-      importFolderIncluded: contains.importFiles > 0,
-      exchangeFolderIncluded: contains.exchangeFiles > 0,
-    }
+    return { ...description, includedFiles, ...describeContent(manifest) }
   })
 }
 
