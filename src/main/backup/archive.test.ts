@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { after, before, test } from 'node:test'
+import { after, test } from 'node:test'
 import { BACKUP_DATABASE, listedFile, writeForeignBackup } from '../../../tests/support/backups.ts'
-import { openBusiness, type TestBusiness } from '../../../tests/support/business.ts'
+import { openBusiness } from '../../../tests/support/business.ts'
 import { closeDatabase } from '../app/database/index.ts'
 import { appInstance } from '../app/instance/index.ts'
 import { visitSafeZip } from '../app/zip/index.ts'
@@ -15,10 +15,7 @@ import {
 } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
 
-let business: TestBusiness
-before(async () => {
-  business = await openBusiness()
-})
+const business = await openBusiness()
 after(() => business.close())
 
 /** Writes a file below a business folder, missing folders included. */

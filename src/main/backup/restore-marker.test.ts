@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { after, before, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../tests/support/business.ts'
+import { after, test } from 'node:test'
+import { openBusiness } from '../../../tests/support/business.ts'
 import { appInstance } from '../app/instance/index.ts'
 import {
   clearRestoreMaintenanceRequired,
@@ -18,11 +18,8 @@ import {
 const RESTORED_AT = '2025-03-01T08:30:05.123Z'
 const MAINTENANCE = { requiredAt: RESTORED_AT, safetyBackupPath: 'D:\\备份', message: '' }
 
-let business: TestBusiness
-before(async () => {
-  business = await openBusiness()
-  mkdirSync(appInstance().userDataRoot, { recursive: true })
-})
+const business = await openBusiness()
+mkdirSync(appInstance().userDataRoot, { recursive: true })
 after(() => business.close())
 
 const write = (text: string) =>

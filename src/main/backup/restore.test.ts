@@ -9,23 +9,16 @@ import {
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
-import { after, before, beforeEach, test } from 'node:test'
+import { after, beforeEach, test } from 'node:test'
 import { BACKUP_DATABASE, writeForeignBackup } from '../../../tests/support/backups.ts'
-import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
+import { startTestCore } from '../../../tests/support/core.ts'
 
 const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '清河县第一小学' })
 
-let core: TestCore
-let backup: string
-before(async () => {
-  core = await startTestCore()
-  await core.login()
-  await core.sql(`INSERT INTO app_settings (key, value) VALUES ('unit', ?)`, UNIT)
-  await writeState('月底')
-  backup = await createBackup('月底')
-})
-beforeEach(() => writeState('今天'))
+const core = await startTestCore()
 after(() => core.stop())
+await core.login()
+await core.sql(`INSERT INTO app_settings (key, value) VALUES ('unit', ?)`, UNIT)
 
 const report = () => path.join(core.instance.dataOutputRoot, '报表.txt')
 const inBackupFolder = (start: string) =>
@@ -38,6 +31,10 @@ const lastError = () => {
   const box = core.shown.findLast(({ kind }) => kind === 'error')
   return box?.kind === 'error' ? `${box.title}：${box.text}` : ''
 }
+
+await writeState('月底')
+const backup = await createBackup('月底')
+beforeEach(() => writeState('今天'))
 
 /** Database and files say the same. */
 async function writeState(state: string) {

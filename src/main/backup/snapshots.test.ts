@@ -2,18 +2,15 @@ import assert from 'node:assert/strict'
 import { existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { after, before, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../tests/support/business.ts'
+import { after, test } from 'node:test'
+import { openBusiness } from '../../../tests/support/business.ts'
 import { run } from '../app/database/index.ts'
 import { getBackupFolder } from './folder.ts'
 import { createBackup, listBackups, runDailyAutoBackup, withDatabaseSnapshot } from './snapshots.ts'
 
 const HOUR_MS = 60 * 60 * 1000
 
-let business: TestBusiness
-before(async () => {
-  business = await openBusiness()
-})
+const business = await openBusiness()
 after(() => business.close())
 
 function putFile(name: string, ageMs: number) {

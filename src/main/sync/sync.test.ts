@@ -1,16 +1,12 @@
 import assert from 'node:assert/strict'
-import { after, before, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../tests/support/business.ts'
-import { type Connection, closeDatabase, getDatabase, transact } from '../app/database/index.ts'
+import { after, test } from 'node:test'
+import { openBusiness } from '../../../tests/support/business.ts'
+import { closeDatabase, getDatabase, transact } from '../app/database/index.ts'
 import { ensureSyncTableRegistry, prepareUnifiedSyncSchema } from './index.ts'
 import { listSyncedTables, orderSyncTablesByForeignKeys } from './tables.ts'
 
-let business: TestBusiness
-let db: Connection
-before(async () => {
-  business = await openBusiness()
-  db = business.db
-})
+const business = await openBusiness()
+let { db } = business
 after(() => business.close())
 
 const uidOf = (table: string, condition: string) =>

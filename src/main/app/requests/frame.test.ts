@@ -1,11 +1,8 @@
 import assert from 'node:assert/strict'
-import { after, before, test } from 'node:test'
-import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
+import { after, test } from 'node:test'
+import { startTestCore } from '../../../../tests/support/core.ts'
 
-let core: TestCore
-before(async () => {
-  core = await startTestCore()
-})
+const core = await startTestCore()
 after(() => core.stop())
 
 async function auditOf(channel: string) {

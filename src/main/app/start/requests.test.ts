@@ -1,16 +1,13 @@
 import assert from 'node:assert/strict'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { after, before, test } from 'node:test'
-import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
+import { after, test } from 'node:test'
+import { startTestCore } from '../../../../tests/support/core.ts'
 import type { AppSummary } from '../../../shared/worksheets.ts'
 
-let core: TestCore
-before(async () => {
-  core = await startTestCore({ now: '2025-03-10T23:30:00' })
-  await core.login()
-})
+const core = await startTestCore({ now: '2025-03-10T23:30:00' })
 after(() => core.stop())
+await core.login()
 
 test('the summary lists the views that people choose between', async () => {
   const summary: AppSummary = await core.request('app:get-summary')
