@@ -4,9 +4,13 @@ export function toTrimmedText(value: unknown): string {
   return String(value ?? '').trim()
 }
 
+export function withoutBlanks(value: unknown): string {
+  return String(value ?? '').replace(/\s+/g, '')
+}
+
 /** Brings headers that differ only in blanks, brackets or letter case to one form. */
 export function normalizeHeaderText(text: string): string {
-  return text.replace(/\s+/g, '').replaceAll('(', '（').replaceAll(')', '）').toLowerCase()
+  return withoutBlanks(text).replaceAll('(', '（').replaceAll(')', '）').toLowerCase()
 }
 
 export function isIdCard18(value: unknown): boolean {

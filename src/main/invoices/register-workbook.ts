@@ -1,3 +1,4 @@
+import { withoutBlanks } from '../../shared/text.ts'
 import {
   readExternalWorkbook,
   type Workbook,
@@ -69,8 +70,4 @@ function registerColumnOf(cell: unknown): RegisterColumn | undefined {
     columns.find(([, names]) => names.includes(header)) ??
     columns.find(([, names]) => names.some((name) => header.startsWith(name)))
   return match?.[0]
-}
-
-function withoutBlanks(value: unknown): string {
-  return String(value ?? '').replace(/\s+/g, '')
 }

@@ -3,6 +3,7 @@ import type {
   PersonnelExpensePlanPrefill,
 } from '../../shared/personnel-funding.ts'
 import type { UnitSettings } from '../../shared/settings.ts'
+import { withoutBlanks } from '../../shared/text.ts'
 
 /** Narrows a funding table of many units to the own one; when none matches, all of them stay. */
 export function filterPersonnelExpensePlanRows(
@@ -27,8 +28,4 @@ export function filterPersonnelExpensePlanRows(
 
 function withoutLeadingCode(name: string): string {
   return withoutBlanks(name).replace(/^\d{3,}/, '')
-}
-
-function withoutBlanks(text: string): string {
-  return text.replace(/\s+/g, '')
 }

@@ -1,4 +1,5 @@
 import { matchesSecret } from '../../../shared/secrets.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
 import { loadAccessSettings, loginPasswordHash, takeFromEnvironment } from './access-settings.ts'
 
 export interface LoginUser {
@@ -36,9 +37,7 @@ export function findLoginUser(username: string): LoginUser | undefined {
 
 /** How user names are compared. */
 export function loginName(username: unknown): string {
-  return String(username ?? '')
-    .trim()
-    .toLowerCase()
+  return toTrimmedText(username).toLowerCase()
 }
 
 export function splitRoles(text = ''): string[] {
@@ -62,14 +61,14 @@ function entriesOf(json = ''): Record<string, unknown>[] {
 }
 
 function readUser(entry: Record<string, unknown>): LoginUser[] {
-  const username = String(entry.username ?? '').trim()
+  const username = toTrimmedText(entry.username)
   const credential = String(entry.password ?? '')
   const roles = Array.isArray(entry.roles)
-    ? entry.roles.map((role) => String(role ?? '').trim()).filter(Boolean)
+    ? entry.roles.map(toTrimmedText).filter(Boolean)
     : splitRoles(String(entry.roles ?? ''))
   if (!username || !credential || !roles.length) return []
 
-  const displayName = String(entry.displayName || entry.name || '').trim() || username
+  const displayName = toTrimmedText(entry.displayName || entry.name) || username
   const accepts = (password: string) => password === credential
   return [{ username, displayName, roles, credential, accepts }]
 }
