@@ -6,8 +6,8 @@ import {
   type SyncTableClassification,
 } from '../../shared/syncTableRegistry.ts'
 import { now } from '../app/clock.ts'
-import { type Connection, runInTransaction } from '../app/database/index.ts'
-import { listTables, worksheetTableNames } from './tables.ts'
+import { type Connection, runInTransaction, tableNamesOf } from '../app/database/index.ts'
+import { worksheetTableNames } from './tables.ts'
 
 export interface SyncRegistryInspection {
   liveTables: string[]
@@ -62,7 +62,7 @@ export function upsertSyncTableRegistry(db: Connection) {
 
 export function inspectSyncTableClassification(db: Connection): SyncRegistryInspection {
   const worksheets = worksheetTableNames()
-  const liveTables = listTables(db).filter((table) => !isSyncExemptTable(table))
+  const liveTables = tableNamesOf(db).filter((table) => !isSyncExemptTable(table))
   const unclassified: string[] = []
   const counts = { sync: 0, local: 0, derived: 0 }
   for (const table of liveTables) {

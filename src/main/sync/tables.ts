@@ -1,5 +1,5 @@
 import { classifySyncTable, isSyncExemptTable } from '../../shared/syncTableRegistry.ts'
-import type { Connection } from '../app/database/index.ts'
+import { type Connection, tableNamesOf } from '../app/database/index.ts'
 import { SYNCED_SETTING_KEY_PREFIXES, SYNCED_SETTING_KEYS } from '../app/settings/index.ts'
 import { loadWorksheetDefinitions } from '../worksheets/definitions/index.ts'
 
@@ -11,25 +11,18 @@ export interface SyncedTable {
   keyWhitelistSplit: boolean
 }
 
-export interface TableColumn {
+interface TableColumn {
   name: string
   type: string
   /** The column's place in the primary key from 1, else 0. */
   pk: number
 }
 
-export interface TableForeignKey {
+interface TableForeignKey {
   /** The parent table. */
   table: string
   from: string
   to: string
-}
-
-/** In the byte order of the names. */
-export function listTables(db: Connection): string[] {
-  return db
-    .all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name")
-    .map(({ name }) => name)
 }
 
 export function worksheetTableNames(): ReadonlySet<string> {
@@ -38,7 +31,7 @@ export function worksheetTableNames(): ReadonlySet<string> {
 
 export function listSyncedTables(db: Connection): SyncedTable[] {
   const worksheets = worksheetTableNames()
-  return listTables(db).flatMap((tableName) => {
+  return tableNamesOf(db).flatMap((tableName) => {
     const entry = classifySyncTable(tableName, worksheets)
     if (entry?.syncClass !== 'sync' || entry.deprecated || isSyncExemptTable(tableName)) return []
     const { hasFilePathColumns = false, keyWhitelistSplit = false } = entry

@@ -1,5 +1,4 @@
-import { addColumnIfMissing, tryAddColumn } from '../app/database/columns.ts'
-import type { Connection } from '../app/database/connection.ts'
+import { addColumnIfMissing, type Connection, tryAddColumn } from '../app/database/index.ts'
 
 const ALL_SIX_COVERAGES_KNOWN = 0b111111
 

@@ -6,6 +6,17 @@ export interface ColumnAddition {
   definition: string
 }
 
+/** In the byte order of their names; those that SQLite keeps for itself are left out. */
+export function tableNamesOf(connection: Connection): string[] {
+  return connection
+    .all<{ name: string }>(`
+      SELECT name
+      FROM sqlite_master
+      WHERE type = 'table' AND name NOT GLOB 'sqlite_*'
+      ORDER BY name`)
+    .map(({ name }) => name)
+}
+
 /** Empty when there is no such table. */
 export function columnNamesOf(connection: Connection, table: string): Set<string> {
   const columns = connection.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])

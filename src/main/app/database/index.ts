@@ -1,4 +1,10 @@
-export { addColumnIfMissing, addMissingColumns, columnNamesOf, tryAddColumn } from './columns.ts'
+export {
+  addColumnIfMissing,
+  addMissingColumns,
+  columnNamesOf,
+  tableNamesOf,
+  tryAddColumn,
+} from './columns.ts'
 export type { Connection, Row, SqlValue } from './connection.ts'
 export { quoteIdentifier } from './identifiers.ts'
 export {

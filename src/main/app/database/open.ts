@@ -74,7 +74,7 @@ export const client = {
 }
 
 function openAndInitialiseDatabase(): Connection {
-  const file = dataRootPath('salary-system.sqlite')
+  const file = getDatabasePath()
   mkdirSync(path.dirname(file), { recursive: true })
   if (isDevIsolationMode()) assertPreparedDatabaseFile(file)
   const connection = new Connection(file)

@@ -1,6 +1,5 @@
 import { lstatSync } from 'node:fs'
-import type { Connection } from '../database/connection.ts'
-import { quoteIdentifier } from '../database/identifiers.ts'
+import { type Connection, quoteIdentifier, tableNamesOf } from '../database/index.ts'
 import { assertPathBelongsTo } from './data-root.ts'
 import { assertDevIsolatedPath } from './isolation.ts'
 import { scanArgumentPaths } from './paths-in-values.ts'
@@ -16,12 +15,7 @@ export function assertPreparedDatabaseFile(file: string) {
 
 /** Makes sure that the copy can neither sync nor log in anywhere, nor name files outside `root`. */
 export function checkPreparedCopyDatabase(db: Connection, root: string) {
-  const tables = db
-    .all<{ name: string }>(`
-      SELECT name
-      FROM sqlite_master
-      WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`)
-    .map(({ name }) => name)
+  const tables = tableNamesOf(db)
   if (!CONTROL_TABLES.every((table) => tables.includes(table)))
     throw new Error('开发副本缺少已准备的业务/同步控制表，启动已停止')
   if (db.get('SELECT 1 FROM sync_nodes LIMIT 1'))

@@ -24,6 +24,5 @@ export {
   uniqueDataOutputPath,
 } from './folders.ts'
 export { appInstance } from './instance.ts'
-export { safeFileName } from './paths.ts'
-export { type BusinessRootProbe, probeBusinessRoot } from './probe.ts'
+export { probeBusinessRoot } from './probe.ts'
 export { ensureDesktopShortcuts } from './shortcuts.ts'

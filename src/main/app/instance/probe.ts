@@ -4,7 +4,7 @@ import { isDevIsolationMode } from '../development/index.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from './instance.ts'
 
-export interface BusinessRootProbe {
+interface BusinessRootProbe {
   businessRoot: string
   reason: 'ok' | 'failed'
   message?: string

@@ -1,4 +1,4 @@
-import type { Connection } from '../database/connection.ts'
+import type { Connection } from '../database/index.ts'
 import { OperationBusyError } from './operations.ts'
 
 /** What a PC must still answer before its first full package has arrived. */

@@ -1,5 +1,5 @@
 import { requests } from '../../../shared/requests/index.ts'
-import { getDatabase, transact } from '../database/index.ts'
+import { type Connection, getDatabase, transact } from '../database/index.ts'
 import { handle } from '../requests/index.ts'
 import { readMonthlyPayrollSettings, saveMonthlyPayrollSettings } from './monthly-payroll.ts'
 import { resolveSchoolUnitSettings, seedSchoolDirectory } from './schools.ts'
@@ -7,21 +7,10 @@ import { readUnitSettings, saveUnitSettings } from './unit.ts'
 import { getUnitSettingsLockState } from './unit-lock.ts'
 
 export function registerSettingsIpc() {
-  handle(requests.getUnitSettings, () =>
-    transact((db) => {
-      seedSchoolDirectory(db)
-      return readUnitSettings(db)
-    }),
-  )
-  handle(requests.getUnitSettingsLockState, () =>
-    transact((db) => {
-      seedSchoolDirectory(db)
-      return getUnitSettingsLockState(db)
-    }),
-  )
+  handle(requests.getUnitSettings, () => withSchoolDirectory(readUnitSettings))
+  handle(requests.getUnitSettingsLockState, () => withSchoolDirectory(getUnitSettingsLockState))
   handle(requests.resolveSchoolUnitSettings, (code) =>
-    transact((db) => {
-      seedSchoolDirectory(db)
+    withSchoolDirectory((db) => {
       if (getUnitSettingsLockState(db).locked)
         throw new Error('系统已有业务数据，不能重新填写单位信息')
       return resolveSchoolUnitSettings(db, code) ?? null
@@ -34,4 +23,11 @@ export function registerSettingsIpc() {
   handle(requests.setMonthlyPayrollSettings, (settings) =>
     transact((db) => saveMonthlyPayrollSettings(db, settings)),
   )
+}
+
+function withSchoolDirectory<Result>(work: (db: Connection) => Result): Promise<Result> {
+  return transact((db) => {
+    seedSchoolDirectory(db)
+    return work(db)
+  })
 }

@@ -1,6 +1,6 @@
 import { roundMoney } from '../../../shared/money.ts'
 import type { MonthlyPayrollSettings } from '../../../shared/settings.ts'
-import type { Connection } from '../database/connection.ts'
+import type { Connection } from '../database/index.ts'
 import { readJsonSetting, writeJsonSetting } from './store.ts'
 
 export function readMonthlyPayrollSettings(db: Connection): MonthlyPayrollSettings {

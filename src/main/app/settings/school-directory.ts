@@ -2,7 +2,7 @@
  * The schools of the county that the program serves. These are invented; an installation brings the
  * list and the payees of its own county.
  */
-export interface School {
+interface School {
   unitName: string
   budgetCode: string
   stage: '小学' | '中学'

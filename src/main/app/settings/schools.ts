@@ -1,7 +1,7 @@
 import type { UnitSettings } from '../../../shared/settings.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../clock.ts'
-import type { Connection } from '../database/connection.ts'
-import { insertRow } from '../database/rows.ts'
+import { type Connection, insertRow } from '../database/index.ts'
 import { DEFAULT_SCHOOL_PAYEES, SCHOOL_DIRECTORY } from './school-directory.ts'
 
 /** Fills 学校对照表 while it is empty; what the user keeps there is never touched. */
@@ -60,7 +60,7 @@ export function resolveSchoolUnitSettings(
 
 /** Workbooks drop the leading zeros of a code that they take for a number. */
 function normalizeBudgetCode(code: string): string {
-  const trimmed = String(code ?? '').trim()
+  const trimmed = toTrimmedText(code)
   return /^\d+$/.test(trimmed) ? trimmed.padStart(6, '0') : trimmed
 }
 

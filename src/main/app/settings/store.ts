@@ -1,5 +1,5 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { Connection } from '../database/connection.ts'
+import type { Connection } from '../database/index.ts'
 
 export const SYNCED_SETTING_KEYS: ReadonlySet<string> = new Set([
   'unit',

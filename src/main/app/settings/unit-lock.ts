@@ -2,9 +2,8 @@ import type { UnitSettingsLockState } from '../../../shared/settings.ts'
 import {
   LOOKUP_WORKSHEET_NAMES,
   loadWorksheetDefinitions,
-  quoteIdentifier,
 } from '../../worksheets/definitions/index.ts'
-import type { Connection } from '../database/connection.ts'
+import { type Connection, quoteIdentifier, tableNamesOf } from '../database/index.ts'
 
 /** What locks the unit besides the worksheets, and the name the user reads. */
 const UNIT_LOCK_TABLES: readonly [table: string, name: string][] = [
@@ -27,11 +26,7 @@ export function getUnitSettingsLockState(db: Connection): UnitSettingsLockState 
   const worksheets = loadWorksheetDefinitions()
     .filter(({ name }) => !LOOKUP_WORKSHEET_NAMES.includes(name))
     .map(({ name }): [string, string] => [name, name])
-  const existing = new Set(
-    db
-      .all<{ name: string }>(`SELECT name FROM sqlite_master WHERE type = 'table'`)
-      .map(({ name }) => name),
-  )
+  const existing = new Set(tableNamesOf(db))
   const tables = [...worksheets, ...UNIT_LOCK_TABLES]
     .filter(([table]) => existing.has(table))
     .map(([table, name]) => ({ name, rows: countRows(db, table) }))

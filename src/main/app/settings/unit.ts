@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { DEFAULT_UNIT_SETTINGS, type UnitSettings } from '../../../shared/settings.ts'
-import type { Connection } from '../database/connection.ts'
+import type { Connection } from '../database/index.ts'
 import { readJsonSetting, writeJsonSetting } from './store.ts'
 import { getUnitSettingsLockState } from './unit-lock.ts'
 

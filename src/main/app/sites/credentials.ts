@@ -5,8 +5,7 @@ import {
   type ExternalSiteKey,
   externalSiteMap,
 } from '../../../shared/external-sites.ts'
-import type { Connection } from '../database/connection.ts'
-import { getDatabase, transact } from '../database/index.ts'
+import { type Connection, getDatabase, transact } from '../database/index.ts'
 import { refuseInDevIsolation } from '../development/index.ts'
 import { shell } from '../environment.ts'
 import { readJsonSetting, writeJsonSetting } from '../settings/index.ts'

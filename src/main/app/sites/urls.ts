@@ -1,5 +1,5 @@
 import { type ExternalSiteUrls, externalSiteMap } from '../../../shared/external-sites.ts'
-import type { Connection } from '../database/connection.ts'
+import type { Connection } from '../database/index.ts'
 import { readJsonSetting, writeJsonSetting } from '../settings/index.ts'
 
 const URLS_KEY = 'external-site-urls'

@@ -1,5 +1,4 @@
-import { addColumnIfMissing } from '../../app/database/columns.ts'
-import type { Connection } from '../../app/database/connection.ts'
+import { addColumnIfMissing, type Connection } from '../../app/database/index.ts'
 
 /** The archive of paid months: one period per unit and month, one record per person row. */
 export function ensureHistorySalaryTables(db: Connection) {
