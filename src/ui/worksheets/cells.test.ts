@@ -21,6 +21,7 @@ for (const [name, controlType, value, text] of texts)
 const typed: [text: string, number: number | null | undefined][] = [
   ['1,234.567', 1234.57],
   ['１２３．５', 123.5],
+  ['12。5', 12.5],
   [' -8 ', -8],
   ['.5', 0.5],
   ['', null],

@@ -25,7 +25,8 @@ export function cellText(field: WorksheetField, value: WorksheetValue | undefine
 
 /** A number as people type and paste it; null for nothing, undefined for anything else. */
 export function readNumber(text: string): number | null | undefined {
-  const plain = text.normalize('NFKC').replace(/[\s,]/g, '')
+  // Where Chinese is typed, the key of the decimal point gives “。”.
+  const plain = text.normalize('NFKC').replace(/[\s,]/g, '').replace('。', '.')
   if (!plain) return null
   return /^[-+]?(\d+\.?\d*|\.\d+)$/.test(plain) ? roundMoney(Number(plain)) : undefined
 }
