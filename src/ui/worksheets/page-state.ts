@@ -1,5 +1,9 @@
 import { computed, ref, shallowRef } from 'vue'
-import type { WorksheetRecordPage, WorksheetSummary } from '../../shared/worksheets.ts'
+import type {
+  WorksheetRecordPage,
+  WorksheetRecordRow,
+  WorksheetSummary,
+} from '../../shared/worksheets.ts'
 import { summary } from '../app/summary.ts'
 import { salaryApi } from '../bridge.ts'
 import { callInBackground, latestOnly, showError } from '../kit/index.ts'
@@ -32,16 +36,19 @@ const activeWorksheetId = ref('')
 export const activeWorksheet = computed(() =>
   summary.value?.worksheets.find(({ worksheetId }) => worksheetId === activeWorksheetId.value),
 )
-export const worksheetQuery = shallowRef<WorksheetQuery>(firstQuery())
+export const worksheetQuery = shallowRef<WorksheetQuery>({ ...firstPage(), pageSize: PAGE_SIZE })
 export const worksheetRecords = shallowRef<ShownRecords>()
+/** Rows of the page shown. */
+export const selectedRows = shallowRef<WorksheetRecordRow[]>([])
 export const recordsLoading = ref(false)
 
 /** Shows a worksheet from its first page; the one already shown is read again as it stands. */
 export function showWorksheet(worksheet: WorksheetSummary): Promise<void> {
   if (worksheet.worksheetId !== activeWorksheetId.value) {
     activeWorksheetId.value = worksheet.worksheetId
-    worksheetQuery.value = firstQuery(worksheet)
+    worksheetQuery.value = { ...firstPage(worksheet), pageSize: worksheetQuery.value.pageSize }
     worksheetRecords.value = undefined
+    selectedRows.value = []
     rowsInSight = { first: 0, last: 0 }
   }
   return loadWorksheetRecords()
@@ -50,8 +57,15 @@ export function showWorksheet(worksheet: WorksheetSummary): Promise<void> {
 export function closeWorksheet(): void {
   activeWorksheetId.value = ''
   worksheetRecords.value = undefined
+  selectedRows.value = []
   recordsLoading.value = false
   loads.begin()
+}
+
+/** For records that are gone: the page need not be searched for them. */
+export function deselect(recordIds: readonly number[]): void {
+  const gone = new Set(recordIds)
+  selectedRows.value = selectedRows.value.filter(({ id }) => !gone.has(id))
 }
 
 /** Any change but one of the page leads back to the first page. */
@@ -78,8 +92,12 @@ export async function loadWorksheetRecords(): Promise<void> {
   try {
     const start = pieceStart(rowsInSight.first, PIECE_SIZE)
     const piece = await readPiece(start)
+    const records = await findSelectedRows(
+      shownRecords(piece, start, worksheetQuery.value),
+      isLatest,
+    )
     if (!isLatest()) return
-    worksheetRecords.value = shownRecords(piece, start, worksheetQuery.value)
+    worksheetRecords.value = records
     showsLatest = isLatest
   } catch (error) {
     if (!isLatest()) return
@@ -90,6 +108,37 @@ export async function loadWorksheetRecords(): Promise<void> {
     if (isLatest()) recordsLoading.value = false
   }
   await readRowsInSight(rowsInSight)
+}
+
+/**
+ * Reads on until every selected row is found: it stays selected for the next deed, wherever on a
+ * long page it stands now.
+ */
+async function findSelectedRows(
+  records: ShownRecords,
+  isLatest: () => boolean,
+): Promise<ShownRecords> {
+  const missing = new Set(selectedRows.value.map(({ id }) => id))
+  for (const { id } of records.rows) missing.delete(id)
+  if (!missing.size || !isLatest()) return records
+
+  const formerRows = worksheetRecords.value?.rows ?? []
+  const formerPosition = Math.max(
+    formerRows.findIndex(({ id }) => missing.has(id)),
+    0,
+  )
+  const unread = firstUnread(records.rows, formerPosition) ?? firstUnread(records.rows)
+  if (unread === undefined) return records
+
+  const start = pieceStart(unread, PIECE_SIZE)
+  const piece = await readPiece(start)
+  const isSamePage = piece.total === records.total
+  return findSelectedRows(
+    isSamePage
+      ? withRows(records, start, piece.rows)
+      : shownRecords(piece, start, worksheetQuery.value),
+    isLatest,
+  )
 }
 
 /** Whoever scrolls on meanwhile waits only for the rows where they stop. */
@@ -110,7 +159,7 @@ export async function readRowsInSight(inSight: typeof rowsInSight): Promise<void
 export async function readAllRows(): Promise<void> {
   try {
     await withProgress('正在读取全部记录', async (report) => {
-      for (let pieces = 1; await readNextPiece(0, ALL_ROWS_PAGE_SIZE); pieces += 1)
+      for (let pieces = 1; await readNextPiece(); pieces += 1)
         report(`已读取 ${pieces * PIECE_SIZE} 行，共 ${worksheetRecords.value?.total} 行`)
     })
   } catch (error) {
@@ -119,7 +168,7 @@ export async function readAllRows(): Promise<void> {
 }
 
 /** Answers whether there may be more to read between the two positions. */
-async function readNextPiece(first: number, last: number): Promise<boolean> {
+async function readNextPiece(first?: number, last?: number): Promise<boolean> {
   const records = worksheetRecords.value
   const isLatest = showsLatest
   const unread = records && isLatest() ? firstUnread(records.rows, first, last) : undefined
@@ -147,8 +196,8 @@ function readPiece(start: number): Promise<WorksheetRecordPage> {
   })
 }
 
-function firstQuery(worksheet?: WorksheetSummary): WorksheetQuery {
+function firstPage(worksheet?: WorksheetSummary): Omit<WorksheetQuery, 'pageSize'> {
   const hasActiveView = worksheet?.views.some(({ name }) => name === '在职')
   const view = hasActiveView ? '在职' : worksheet?.name === '在职工资' ? '全部' : ''
-  return { search: '', view, page: 1, pageSize: PAGE_SIZE }
+  return { search: '', view, page: 1 }
 }

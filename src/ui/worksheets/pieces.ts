@@ -29,8 +29,8 @@ export function withRows(
 /** Where the first row not yet read stands between the two positions. */
 export function firstUnread(
   rows: readonly WorksheetRecordRow[],
-  first: number,
-  last: number,
+  first = 0,
+  last = rows.length - 1,
 ): number | undefined {
   for (let position = first; position <= last && position < rows.length; position += 1)
     if (isUnread(rows[position])) return position

@@ -7,7 +7,7 @@ import type {
 import { worksheetDisplayName } from '../app/modules.ts'
 import { salaryApi } from '../bridge.ts'
 import { confirmDeed, errorMessage, showError, showToast } from '../kit/index.ts'
-import { activeWorksheet, loadWorksheetRecords } from './page-state.ts'
+import { activeWorksheet, deselect, loadWorksheetRecords } from './page-state.ts'
 import { withProgress } from './progress.ts'
 import { type BatchChange, recordIds } from './selection.ts'
 
@@ -46,6 +46,7 @@ export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
   if (!isConfirmed) return
   await change('删除失败', async ({ worksheetId }) => {
     await salaryApi.deleteWorksheetRecord(worksheetId, recordId)
+    deselect([recordId])
     return '已删除'
   })
 }
@@ -55,6 +56,7 @@ export async function deleteRecords(recordIds: number[]): Promise<void> {
   if (!(await confirmDeed({ title: '批量删除', message, deed: '删除' }))) return
   await change('批量删除失败', async ({ worksheetId }) => {
     const { affectedRows } = await salaryApi.deleteWorksheetRecords(worksheetId, recordIds)
+    deselect(recordIds)
     return `已删除 ${affectedRows} 条`
   })
 }

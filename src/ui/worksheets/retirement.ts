@@ -2,6 +2,7 @@ import type { RetirementTransferPreview } from '../../shared/retirement.ts'
 import type { WorksheetRecordRow } from '../../shared/worksheets.ts'
 import { salaryApi } from '../bridge.ts'
 import { confirmDeed, showError, showToast } from '../kit/index.ts'
+import { deselect } from './page-state.ts'
 import { change } from './record-changes.ts'
 import { recordIds } from './selection.ts'
 
@@ -27,6 +28,7 @@ export async function retireEmployee(row: WorksheetRecordRow): Promise<void> {
 async function transfer(recordId: number): Promise<string> {
   const { insertedRows, deletedRows, statusUpdatedRows } =
     await salaryApi.retireActiveEmployee(recordId)
+  deselect([recordId])
   return `已转入退休工资 ${insertedRows} 条，删除在职工资 ${deletedRows} 条，更新人员状态 ${statusUpdatedRows} 行`
 }
 

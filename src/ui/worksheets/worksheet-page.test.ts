@@ -54,7 +54,7 @@ test('250 records, newest first, in pages or all at once', async () => {
 
   await app.sql(`DELETE FROM 职级简历 WHERE id <= 100`)
   await button('刷新').click()
-  await see('这一页已没有记录')
+  await see('这一页已没有记录，请回到上一页')
   await button('上一页').click()
   await see('共 150 行，101-150（2/2 页）')
 
@@ -113,6 +113,40 @@ test('one value goes into every selected record', async () => {
   ])
 })
 
+test('all records of a long page stay selected after a change', async () => {
+  await app.sql(`
+    INSERT INTO 教职工任教信息 (任教班级)
+    WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 600)
+    SELECT '三年级' FROM number`)
+  await show('人事管理', '教职工任教信息')
+  await showAtOnce('全部')
+  await app.page.locator('thead').getByRole('checkbox').check()
+  await button('删除选中（600）').waitFor()
+  await button('编辑', rows().first()).click()
+  await button('保存').click()
+  await see('已更新')
+  await pause(300)
+  await button('删除选中（600）').waitFor()
+  await showAtOnce('100')
+  await see('500 条选中的记录不在当前页，已取消选择')
+})
+
+test('the keyboard alone finds and corrects a record', async () => {
+  await show('人事管理', '职级简历')
+  await app.page.keyboard.type('张248')
+  await app.page.keyboard.press('ArrowDown')
+  await app.page.locator('tr:focus').filter({ hasText: '张248' }).waitFor()
+  await app.page.keyboard.press('Tab')
+  await app.page.keyboard.press('Enter')
+  await app.page.getByRole('dialog', { name: '编辑 职级简历' }).waitFor()
+  await pause(100)
+  await app.page.keyboard.press('Control+A')
+  await app.page.keyboard.type('张2480')
+  await app.page.keyboard.press('Enter')
+  await see('已更新')
+  await see('张2480')
+})
+
 test('where a field has options, one of them is the new value', async () => {
   await app.sql(`INSERT INTO 教职工学历 (姓名, 学历类别) VALUES ('李四', '全日制')`)
   await show('人事管理', '教职工学历')
@@ -137,10 +171,7 @@ test('an empty record is saved, and hidden fields survive an edit', async () => 
   assert.deepEqual([empty.姓名, empty.职级, empty.备注], [null, null, null])
 
   await button('字段结构').click()
-  const field = app.page
-    .getByRole('row')
-    .filter({ has: app.page.getByText('职级', { exact: true }) })
-  await field.getByRole('switch').locator('..').click()
+  await app.page.getByRole('switch', { name: '显示 职级', exact: true }).locator('..').click()
   await button('保存显示设置').click()
   await see('字段结构已保存')
 
