@@ -1,4 +1,5 @@
 import type { Page, Request as PageRequest, Route } from 'playwright-core'
+import { messageOf } from '../shared/text.ts'
 import { fromWire, toWire } from '../shared/wire.ts'
 import { answerFile, answerPageFile } from './page-files.ts'
 import type { MainWindowOptions, RequestAnswer } from './types.ts'
@@ -77,7 +78,7 @@ async function answerCall({ page, pageId }: WindowPage, request: PageRequest, as
     const [channel, ...values] = fromWire(request.postData() ?? '') as [string, ...unknown[]]
     return new Response(toWire({ value: await ask(sender, channel, values) }))
   } catch (error) {
-    return new Response(toWire({ error: error instanceof Error ? error.message : String(error) }))
+    return new Response(toWire({ error: messageOf(error) }))
   }
 }
 

@@ -3,6 +3,7 @@ import { cp, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pipeline } from 'node:stream/promises'
+import { parseJsonRecord } from '../../shared/json.ts'
 import { messageOf } from '../../shared/text.ts'
 import { closeDatabase } from '../app/database/index.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
@@ -181,10 +182,9 @@ function isIntact(database: DatabaseSync): boolean {
 function unitRecord(database: DatabaseSync): Record<string, unknown> {
   try {
     const setting = database.prepare(`SELECT value FROM app_settings WHERE key = 'unit'`).get()
-    const unit = JSON.parse(String(setting?.value))
-    return unit && typeof unit === 'object' ? unit : {}
+    return parseJsonRecord(String(setting?.value)) ?? {}
   } catch {
-    // Another program's database, or a setting that is no record.
+    // Another program's database.
     return {}
   }
 }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { hashSecret, matchesSecret } from '../../../shared/secrets.ts'
 import { shell } from '../environment.ts'
 import { replaceFile } from '../files.ts'
+import { appInstance } from '../instance/index.ts'
 
 /** The secrets of this installation. The program carries none, and the file only salted hashes. */
 interface AccessSettings {
@@ -87,5 +88,5 @@ async function readSettings(): Promise<AccessSettings> {
 }
 
 function settingsFile(): string {
-  return path.join(shell().folders.userData, 'access.json')
+  return path.join(appInstance().userDataRoot, 'access.json')
 }

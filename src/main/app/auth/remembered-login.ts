@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { shell } from '../environment.ts'
+import { appInstance } from '../instance/index.ts'
 import { findLoginUser, type LoginUser } from './users.ts'
 
 const VERSION = 2
@@ -10,12 +11,11 @@ const VERSION = 2
 export async function rememberLogin(user: LoginUser) {
   await forgetLogin()
   try {
-    const { secureStorage, folders } = shell()
+    const { secureStorage } = shell()
     if (!(await secureStorage.isAvailable())) return
     const { username } = user
     const proof = JSON.stringify({ version: VERSION, username, fingerprint: fingerprintOf(user) })
     const credential = (await secureStorage.encrypt(proof)).toString('base64')
-    await mkdir(folders.userData, { recursive: true })
     await writeFile(proofFile(), JSON.stringify({ credential }))
   } catch {}
 }
@@ -46,5 +46,5 @@ function fingerprintOf({ username, credential, roles }: LoginUser): string {
 }
 
 function proofFile(): string {
-  return path.join(shell().folders.userData, 'auth-remember.json')
+  return path.join(appInstance().userDataRoot, 'auth-remember.json')
 }

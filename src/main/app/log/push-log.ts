@@ -2,6 +2,7 @@ import { appendFile, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { now } from '../clock.ts'
 import { shell } from '../environment.ts'
+import { appInstance } from '../instance/index.ts'
 import { localTime } from './log.ts'
 
 let lastWrite = Promise.resolve()
@@ -28,7 +29,7 @@ export async function openPushLogFolder(): Promise<string> {
 }
 
 async function ensureFolder(): Promise<string> {
-  const folder = path.join(shell().folders.userData, '推送日志')
+  const folder = path.join(appInstance().userDataRoot, '推送日志')
   await mkdir(folder, { recursive: true })
   return folder
 }
