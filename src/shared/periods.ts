@@ -43,7 +43,7 @@ export function formatPeriodZh({ year, month }: Period): string {
   return `${year}年${month}月`
 }
 
-export type ImportFilePeriod =
+type ImportFilePeriod =
   | { status: 'no-period' }
   | { status: 'multi-period'; periods: Period[] }
   | { status: 'future'; period: Period; upperBound: Period }

@@ -7,9 +7,9 @@ import {
 } from './worksheets.ts'
 
 /** Where a person stands, decided only by which of the three salary worksheets list them. */
-export type PersonnelStatus = '在职' | '退休' | '其他' | '调出'
+export type PersonnelStatus = (typeof PERSONNEL_STATUSES)[number]
 
-export const PERSONNEL_STATUSES: PersonnelStatus[] = ['在职', '退休', '其他', '调出']
+export const PERSONNEL_STATUSES = ['在职', '退休', '其他', '调出'] as const
 
 /** Keys of the people in the salary worksheets, each under the status that wins. */
 export interface PersonnelIdentitySets {

@@ -1,2 +1,2 @@
-export { ensureSyncTableRegistry, type SyncRegistryInspection } from './registry.ts'
+export { ensureSyncTableRegistry } from './registry.ts'
 export { prepareUnifiedSyncSchema } from './schema.ts'

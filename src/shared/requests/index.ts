@@ -14,7 +14,7 @@ import { tempPayrollRequests } from './temp-payroll.ts'
 import { travelMobileGroups, travelMobileRequests } from './travel-mobile.ts'
 import { worksheetsRequests } from './worksheets.ts'
 
-export type { HandlerOf, IpcPolicy, MethodOf, RequestDefinition } from './request.ts'
+export type { HandlerOf, IpcPolicy, RequestDefinition } from './request.ts'
 
 /** Every request behind a method of `salaryApi`, under the method's name. */
 export const requests = {

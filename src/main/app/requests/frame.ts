@@ -1,5 +1,9 @@
-import { IPC_POLICIES } from '../../../shared/requests/index.ts'
-import type { HandlerOf, IpcPolicy, RequestDefinition } from '../../../shared/requests/request.ts'
+import {
+  type HandlerOf,
+  IPC_POLICIES,
+  type IpcPolicy,
+  type RequestDefinition,
+} from '../../../shared/requests/index.ts'
 import type { RequestSender } from '../../../shell/types.ts'
 import { assertTrustedSender, requirePermission } from '../auth/index.ts'
 import { getDatabase } from '../database/index.ts'

@@ -1,7 +1,1 @@
-export {
-  type SafeZipEntry,
-  type SafeZipLimits,
-  type SafeZipVisitor,
-  verifyZipChecksum,
-  visitSafeZip,
-} from './safe-zip.ts'
+export { type SafeZipVisitor, verifyZipChecksum, visitSafeZip } from './safe-zip.ts'
