@@ -14,7 +14,7 @@ import {
 import { mirrorConsole, writeLog } from './app/log/index.ts'
 import { answerRequest } from './app/requests/index.ts'
 import { attempt, explain, required, StartStopped } from './app/start/failures.ts'
-import { registerAppIpc } from './app/start/requests.ts'
+import { registerAppIpc } from './app/start/ipc.ts'
 import { createMainWindow, mainWindow } from './app/window/index.ts'
 import {
   offerEmergencyRestore,

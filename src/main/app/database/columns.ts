@@ -7,8 +7,8 @@ export interface ColumnAddition {
 }
 
 /** In the byte order of their names; those that SQLite keeps for itself are left out. */
-export function tableNamesOf(connection: Connection): string[] {
-  return connection
+export function tableNamesOf(db: Connection): string[] {
+  return db
     .all<{ name: string }>(`
       SELECT name
       FROM sqlite_master
@@ -18,21 +18,21 @@ export function tableNamesOf(connection: Connection): string[] {
 }
 
 /** Empty when there is no such table. */
-export function columnNamesOf(connection: Connection, table: string): Set<string> {
-  const columns = connection.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
+export function columnNamesOf(db: Connection, table: string): Set<string> {
+  const columns = db.all<{ name: string }>('SELECT name FROM pragma_table_info(?)', [table])
   return new Set(columns.map(({ name }) => name))
 }
 
 /** Answers the names of the columns that were absent, in the given order. */
 export function addMissingColumns(
-  connection: Connection,
+  db: Connection,
   table: string,
   columns: readonly ColumnAddition[],
 ): string[] {
-  const present = columnNamesOf(connection, table)
+  const present = columnNamesOf(db, table)
   const missing = columns.filter(({ name }) => !present.has(name))
   for (const { name, definition } of missing)
-    connection.exec(
+    db.exec(
       `ALTER TABLE ${quoteIdentifier(table)} ADD COLUMN ${quoteIdentifier(name)} ${definition}`,
     )
   return missing.map(({ name }) => name)
@@ -40,19 +40,19 @@ export function addMissingColumns(
 
 /** True only when it added the column, so that a caller can mend the rows it holds already. */
 export function tryAddColumn(
-  connection: Connection,
+  db: Connection,
   table: string,
   name: string,
   definition: string,
 ): boolean {
-  return addMissingColumns(connection, table, [{ name, definition }]).length > 0
+  return addMissingColumns(db, table, [{ name, definition }]).length > 0
 }
 
 export function addColumnIfMissing(
-  connection: Connection,
+  db: Connection,
   table: string,
   name: string,
   definition: string,
 ) {
-  tryAddColumn(connection, table, name, definition)
+  tryAddColumn(db, table, name, definition)
 }

@@ -6,20 +6,19 @@ import { appInstance } from './instance.ts'
 import { isPathInside, safeFileName } from './paths.ts'
 
 export function ensureBusinessFolders() {
-  const { dataRoot, installRoot, businessImportRoot, importFolder } = appInstance()
-  const { salaryOutputRoot, dataOutputRoot, tempRoot } = appInstance()
+  const instance = appInstance()
   const folders = [
-    dataRoot,
-    installRoot,
-    businessImportRoot,
-    importFolder,
+    instance.dataRoot,
+    instance.installRoot,
+    instance.businessImportRoot,
+    instance.importFolder,
     importedFolder(),
     importFailedFolder(),
     downloadPendingFolder(),
     pendingConfirmFolder(),
-    salaryOutputRoot,
-    dataOutputRoot,
-    tempRoot,
+    instance.salaryOutputRoot,
+    instance.dataOutputRoot,
+    instance.tempRoot,
     automationDebugFolder(),
   ]
   folders.forEach(ensured)

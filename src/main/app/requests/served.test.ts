@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { IPC_POLICIES } from '../../../shared/requests/index.ts'
-import { registerAppIpc } from '../start/requests.ts'
+import { registerAppIpc } from '../start/ipc.ts'
 import { listServedChannels } from './frame.ts'
 
 /** Whoever builds an area takes its requests off this list. */
