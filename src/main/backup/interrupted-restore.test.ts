@@ -10,7 +10,7 @@ import type { CoreSettings } from '../../../tests/support/running-core.ts'
 import type { DialogAnswer, ShellAction } from '../../../tests/support/scripted-shell.ts'
 
 const FILES = 100
-const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '清河县第一小学' })
+const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '青禾县第一小学' })
 /** In shares of the time that a restore needs alone; all run at once and take longer. */
 const MOMENTS = [0.2, 0.5, 0.8, 1.1, 1.4, 1.7, 2, 2.3, 2.6, 3]
 

@@ -13,7 +13,7 @@ import { after, beforeEach, test } from 'node:test'
 import { BACKUP_DATABASE, writeForeignBackup } from '../../../tests/support/backups.ts'
 import { startTestCore } from '../../../tests/support/core.ts'
 
-const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '清河县第一小学' })
+const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '青禾县第一小学' })
 
 const core = await startTestCore()
 after(() => core.stop())
