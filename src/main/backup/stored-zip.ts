@@ -73,21 +73,14 @@ export class StoredZip {
     const directory = Buffer.concat(this.#directory)
     const count: Field = [8, this.#entries]
     const directoryEnd = this.#end + directory.length
-    const ending = packed(
-      ...([[4, 0x06064b50], [8, 44], VERSION, VERSION, [8, 0], count, count] as const),
-      ...([
-        [8, directory.length],
-        [8, this.#end],
-      ] as const),
-      ...([
-        [4, 0x07064b50],
-        [4, 0],
-        [8, directoryEnd],
-        [4, 1],
-      ] as const),
-      ...([[4, 0x06054b50], [4, 0], ELSEWHERE, ELSEWHERE, ELSEWHERE, [2, 0]] as const),
-    )
-    await this.#write(Buffer.concat([directory, ending]), this.#end)
+    const size: Field = [8, directory.length]
+    const start: Field = [8, this.#end]
+    const ending = [
+      packed([4, 0x06064b50], [8, 44], VERSION, VERSION, [8, 0], count, count, size, start),
+      packed([4, 0x07064b50], [4, 0], [8, directoryEnd], [4, 1]),
+      packed([4, 0x06054b50], [4, 0], ELSEWHERE, ELSEWHERE, ELSEWHERE, [2, 0]),
+    ]
+    await this.#write(Buffer.concat([directory, ...ending]), this.#end)
     await this.#file.sync()
   }
 
