@@ -38,6 +38,8 @@ export function fieldHint({ desc = '' }: WorksheetField): string {
 
 const NARROWEST = 64
 const WIDEST = 280
+/** The name never leaves the sight, so it must leave room for the others. */
+const WIDEST_NAME = 160
 /** The cell's own space, and in the header the sort mark's. */
 const CELL_SPACE = 18
 const HEADER_SPACE = 38
@@ -50,7 +52,8 @@ export function columnWidth(
   let width = textWidth(column.name) + HEADER_SPACE
   for (const row of rows)
     width = Math.max(width, textWidth(cellText(column, row[column.columnName])) + CELL_SPACE)
-  return Math.ceil(Math.min(Math.max(width, NARROWEST), WIDEST))
+  const widest = column.name === '姓名' ? WIDEST_NAME : WIDEST
+  return Math.ceil(Math.min(Math.max(width, NARROWEST), widest))
 }
 
 /** In the size of the tables, a little generous: measuring would lay out every cell. */

@@ -1,3 +1,5 @@
+import type { WorksheetRecordRow } from '../../shared/worksheets.ts'
+
 /** What to change in every selected record. */
 export interface BatchChange {
   recordIds: number[]
@@ -9,4 +11,14 @@ export interface BatchChange {
 /** Of the records that the store knows by a number. */
 export function recordIds(rows: readonly { id: unknown }[]): number[] {
   return rows.map(({ id }) => Number(id)).filter((id) => Number.isFinite(id) && id > 0)
+}
+
+/** The records as the page holds them now, without those it no longer has. */
+export function asTheyAreNow(
+  records: readonly WorksheetRecordRow[],
+  page: readonly WorksheetRecordRow[],
+): WorksheetRecordRow[] {
+  const ids = new Set(records.map(({ id }) => id))
+  const found = new Map(page.filter(({ id }) => ids.has(id)).map((row) => [row.id, row]))
+  return records.flatMap(({ id }) => found.get(id) ?? [])
 }
