@@ -18,6 +18,8 @@ export interface ImportWatcherStatus {
   running: boolean
   /** Newest first. */
   logs: ImportWatcherLogEntry[]
+  /** Files that are tried again later and that `logs` does not tell of; newest first. */
+  waiting?: ImportWatcherLogEntry[]
   monthlyPayroll: MonthlySourceDetection
   annualAdjustment: AnnualAdjustmentSourceDetection
 }

@@ -4,7 +4,13 @@ import type { WorkflowRunResult } from '../../shared/workflows.ts'
 import { salaryApi } from '../bridge.ts'
 import { callInBackground, latestOnly, showError, showToast } from '../kit/index.ts'
 import { loadWorksheetRecords } from '../worksheets/index.ts'
-import { type ImportNotice, importToast, noticeKey, workflowNotice } from './notices.ts'
+import {
+  type ImportNotice,
+  importNotices,
+  importToast,
+  noticeKey,
+  workflowNotice,
+} from './notices.ts'
 import { hasPermission } from './session.ts'
 
 const POLL_MS = 5000
@@ -17,7 +23,7 @@ const workflowNotices = shallowRef<ImportNotice[]>([])
 
 export const notices = computed(() => [
   ...workflowNotices.value,
-  ...(importWatcher.value?.logs ?? []),
+  ...(importWatcher.value ? importNotices(importWatcher.value) : []),
 ])
 
 /** Keys of the logs that were announced or lay there before; undefined until the first read. */
@@ -31,7 +37,7 @@ export async function readImportWatcherStatus(): Promise<void> {
   try {
     const status = await callInBackground(salaryApi.getImportWatcherStatus)
     if (!isLatest()) return
-    await announceNewImportLogs(status.logs)
+    await announceNewImportLogs(importNotices(status))
     if (isLatest()) importWatcher.value = status
   } finally {
     importWatcherLoading.value = false
@@ -62,7 +68,7 @@ export async function clearImportNotices(): Promise<void> {
     const status = await salaryApi.clearImportWatcherLogs()
     reads.begin()
     workflowNotices.value = []
-    seen = new Set(status.logs.map(noticeKey))
+    seen = new Set(importNotices(status).map(noticeKey))
     importWatcher.value = status
     showToast('success', '导入通知已清空')
   } catch (error) {

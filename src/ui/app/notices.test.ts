@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import {
   type ImportNotice,
+  importNotices,
   importToast,
   listedNotices,
   noticeDetail,
@@ -36,6 +37,19 @@ test('the list shows failures first and 12 entries at most', () => {
     listedNotices(notices).map(({ fileName }) => Number(fileName)),
     [7, 20, 0, 1, 2, 3, 4, 5, 6, 8, 9, 10],
   )
+})
+
+test('a failure that was logged twice is told once, and a waiting file first', () => {
+  const byImport = { ...failed, worksheetName: '人事信息', createdAt: '2025-03-01 07:59:59' }
+  const waiting = { ...failed, fileName: '4月.xlsx', isWaiting: true } as const
+  const another = { ...byImport, message: '缺少身份证号码' }
+  const logs = [imported, failed, byImport, another]
+  assert.deepEqual(importNotices({ logs, waiting: [waiting] }), [
+    waiting,
+    imported,
+    failed,
+    another,
+  ])
 })
 
 const toasts: [notice: ImportNotice, kind: string, text: string][] = [

@@ -1,4 +1,4 @@
-import type { ImportWatcherLogEntry } from '../../shared/import-watcher.ts'
+import type { ImportWatcherLogEntry, ImportWatcherStatus } from '../../shared/import-watcher.ts'
 import type { WorkflowRunResult } from '../../shared/workflows.ts'
 import type { MessageKind } from '../kit/index.ts'
 
@@ -12,6 +12,20 @@ const LISTED_NOTICES = 12
 
 export function noticeKey({ createdAt, fileName, ok, message }: ImportNotice): string {
   return [createdAt, fileName, ok ? '1' : '0', message].join('|')
+}
+
+/** What the watched folder has to tell, newest first. */
+export function importNotices({
+  logs,
+  waiting = [],
+}: Pick<ImportWatcherStatus, 'logs' | 'waiting'>): ImportNotice[] {
+  return [...waiting, ...logs.filter((log, index) => !isRepeated(log, logs[index - 1]))]
+}
+
+/** A failure inside an import stands in the log twice: with its worksheet, then without. */
+function isRepeated(log: ImportNotice, next: ImportNotice | undefined): boolean {
+  if (log.ok || !log.worksheetName || !next || next.ok || next.worksheetName) return false
+  return next.fileName === log.fileName && next.message === log.message
 }
 
 /** Failures first, each part in the order given. */

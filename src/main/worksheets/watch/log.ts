@@ -8,8 +8,10 @@ const SHOWN = 50
 let memoryLog: ImportWatcherLogEntry[] = []
 
 /** Keeps what happened to a file for the time in which the import log holds nothing. */
-export function remember(entry: Omit<ImportWatcherLogEntry, 'createdAt'>) {
-  memoryLog = [{ ...entry, createdAt: now().toISOString() }, ...memoryLog].slice(0, KEPT_IN_MEMORY)
+export function remember(event: Omit<ImportWatcherLogEntry, 'createdAt'>): ImportWatcherLogEntry {
+  const entry = { ...event, createdAt: now().toISOString() }
+  memoryLog = [entry, ...memoryLog].slice(0, KEPT_IN_MEMORY)
+  return entry
 }
 
 export async function listImportLogs(): Promise<ImportWatcherLogEntry[]> {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import type { ImportWatcherLogEntry } from '../../../shared/import-watcher.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { transact } from '../../app/database/index.ts'
 import { importedFolder, importFailedFolder } from '../../app/instance/index.ts'
@@ -17,13 +18,28 @@ import { remember } from './log.ts'
 import { forgetReceipt, isImported, moveWatchedImportFile, readFileReceipt } from './moves.ts'
 import { routeFeatureInputFile } from './sources.ts'
 
+interface DeferredFile {
+  path: string
+  /** Why it has not been imported yet; absent when only the move is left, or once told. */
+  notice?: ImportWatcherLogEntry
+}
+
 /** Files that must wait for another operation, or that another program holds. */
-const deferredFiles = new Map<string, string>()
+const deferredFiles = new Map<string, DeferredFile>()
 /** Of failed files that could not be moved away yet. */
 const failedReceipts = new Set<string>()
 
 export function listDeferredFiles(): string[] {
-  return [...deferredFiles.values()]
+  return [...deferredFiles.values()].map((file) => file.path)
+}
+
+/** What the user was told of files that still wait to be imported, newest first. */
+export function listWaitingNotices(): ImportWatcherLogEntry[] {
+  return [...deferredFiles.values()].flatMap(({ notice }) => notice ?? []).reverse()
+}
+
+export function forgetWaitingNotices() {
+  for (const file of deferredFiles.values()) delete file.notice
 }
 
 /** Imports a settled file and moves it away; the files of other features stay where they are. */
@@ -33,16 +49,17 @@ export async function processWatchedImportFile(filePath: string) {
   if (await isImported(receipt)) return putAway(filePath, receipt, importedFolder())
   if (failedReceipts.has(receipt)) return putAway(filePath, receipt, importFailedFolder())
 
-  if (await shouldRouteToInvoiceWorkbookFile(filePath)) return
+  if (await shouldRouteToInvoiceWorkbookFile(filePath)) return forgetDeferred(filePath)
   const detection = await detectImportWorksheet(filePath)
-  if (await routeFeatureInputFile(filePath, detection)) return
+  if (await routeFeatureInputFile(filePath, detection)) return forgetDeferred(filePath)
   try {
     await importDetected(filePath, detection, receipt)
   } catch (error) {
     if (error instanceof OperationBusyError) return defer(filePath, error.message)
     // What could not be read a moment ago may show now what it is.
-    if (await routeFeatureInputFile(filePath)) return void deferredFiles.delete(pathKey(filePath))
-    remember(failureOf(filePath, messageOf(error) || '导入失败'))
+    if (!detection.worksheet && (await routeFeatureInputFile(filePath)))
+      return forgetDeferred(filePath)
+    await logFailure(path.basename(filePath), messageOf(error) || '导入失败')
     failedReceipts.add(receipt)
     return putAway(filePath, receipt, importFailedFolder())
   }
@@ -52,8 +69,13 @@ export async function processWatchedImportFile(filePath: string) {
 /** Leaves the file to be tried again; only the first time is told. */
 export function defer(filePath: string, message: string) {
   const key = pathKey(filePath)
-  if (!deferredFiles.has(key)) remember({ ...failureOf(filePath, message), isWaiting: true })
-  deferredFiles.set(key, filePath)
+  if (deferredFiles.has(key)) return
+  const notice = remember({ ...failureOf(path.basename(filePath), message), isWaiting: true })
+  deferredFiles.set(key, { path: filePath, notice })
+}
+
+export function forgetDeferred(filePath: string) {
+  deferredFiles.delete(pathKey(filePath))
 }
 
 async function importDetected(
@@ -61,18 +83,13 @@ async function importDetected(
   { worksheet, reason = '未匹配到工作表' }: HeaderMatchResult,
   receipt: string,
 ) {
-  const fileName = path.basename(filePath)
-  if (!worksheet) {
-    // A failure inside the import writes its own line into the log.
-    await transact((db) => logImport(db, { fileName, message: reason }))
-    throw new Error(reason)
-  }
+  if (!worksheet) throw new Error(reason)
   const { id, rowCount, message } = await importWorksheetQueued(filePath, worksheet.worksheetId, {
     integratedAutoConfirm: isSalaryWorksheetName(worksheet.name),
     waitingFile: receipt,
   })
   remember({
-    fileName,
+    fileName: path.basename(filePath),
     worksheetName: worksheet.name,
     ok: true,
     importedRows: rowCount,
@@ -85,12 +102,22 @@ async function importDetected(
 async function putAway(filePath: string, receipt: string, folder: string) {
   const isSame = !existsSync(filePath) || (await readFileReceipt(filePath)) === receipt
   if (isSame && (await moveWatchedImportFile(filePath, folder))) {
-    deferredFiles.delete(pathKey(filePath))
+    forgetDeferred(filePath)
     failedReceipts.delete(receipt)
     await forgetReceipt(receipt)
-  } else deferredFiles.set(pathKey(filePath), filePath)
+  } else deferredFiles.set(pathKey(filePath), { path: filePath })
 }
 
-function failureOf(filePath: string, message: string) {
-  return { fileName: path.basename(filePath), ok: false, importedRows: 0, message }
+/** The import has logged its own failures already, each with the worksheet it was for. */
+async function logFailure(fileName: string, message: string) {
+  remember(failureOf(fileName, message))
+  try {
+    await transact((db) => logImport(db, { fileName, message }))
+  } catch (error) {
+    console.error('[import-watcher] 导入失败记录未能写入', error)
+  }
+}
+
+function failureOf(fileName: string, message: string) {
+  return { fileName, ok: false, importedRows: 0, message }
 }

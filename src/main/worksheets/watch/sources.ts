@@ -5,7 +5,7 @@ import type {
 } from '../../../shared/import-watcher.ts'
 import { isSalaryWorksheetName } from '../identity/index.ts'
 import { detectImportWorksheet, type HeaderMatchResult } from '../import/index.ts'
-import { readWorkbookDetectionFacts } from './facts.ts'
+import { readWorkbookDetectionFacts, type WorkbookDetectionFacts } from './facts.ts'
 import { type FolderFile, listWatchFolderWorkbooks, newestFirst } from './files.ts'
 import { detectPersonnelFundingTableLayout } from './funding-table.ts'
 
@@ -18,35 +18,40 @@ export async function routeFeatureInputFile(
 ): Promise<string | undefined> {
   const { worksheet } = detection ?? (await detectImportWorksheet(filePath))
   if (worksheet && isSalaryWorksheetName(worksheet.name)) return undefined
-  if (await detectMonthlyPayrollSourceKind(filePath)) return '工资报账'
+  const facts = await readWorkbookDetectionFacts(filePath)
+  if (monthlyKindOf(filePath, facts)) return '工资报账'
   if (await detectPersonnelFundingTableLayout(filePath)) return '人员经费核对'
-  if (await isAnnualAdjustmentInputFile(filePath)) return '社保个税'
-  const { looksLikePersonnelDetail } = await readWorkbookDetectionFacts(filePath)
-  return looksLikePersonnelDetail ? '退休房补' : undefined
+  if (isAnnualAdjustmentInput(filePath, facts)) return '社保个税'
+  return facts.looksLikePersonnelDetail ? '退休房补' : undefined
 }
 
 export async function detectMonthlyPayrollSourceKind(
   filePath: string,
 ): Promise<MonthlySourceKind | undefined> {
-  if (await isAnnualAdjustmentInputFile(filePath)) return undefined
-  const facts = await readWorkbookDetectionFacts(filePath)
+  return monthlyKindOf(filePath, await readWorkbookDetectionFacts(filePath))
+}
+
+function monthlyKindOf(
+  filePath: string,
+  facts: WorkbookDetectionFacts,
+): MonthlySourceKind | undefined {
+  if (isAnnualAdjustmentInput(filePath, facts)) return undefined
   if (facts.looksLikeTemporaryPayroll) return 'temporary-payroll'
   if (facts.looksLikeSalary) return 'salary'
   if (facts.looksLikeSocial) return 'social'
   return facts.looksLikeTax ? 'tax' : undefined
 }
 
-export async function isAnnualAdjustmentInputFile(filePath: string): Promise<boolean> {
+function isAnnualAdjustmentInput(filePath: string, facts: WorkbookDetectionFacts): boolean {
   const name = path.basename(filePath)
-  if (
+  return (
     isHousingAccountListFile(name) ||
     isInsuranceDetailFile(name) ||
     isPersonalTaxTemplateFile(name) ||
-    isSocialBaseTemplateFile(name)
+    isSocialBaseTemplateFile(name) ||
+    facts.isHousingBaseAdjustment ||
+    facts.looksLikeSalaryBrief
   )
-    return true
-  const facts = await readWorkbookDetectionFacts(filePath)
-  return facts.isHousingBaseAdjustment || facts.looksLikeSalaryBrief
 }
 
 /** What the folder holds for the month's payroll and for the annual adjustment. */

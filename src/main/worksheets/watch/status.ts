@@ -1,9 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { ImportWatcherStatus } from '../../../shared/import-watcher.ts'
 import { refuseInDevIsolation } from '../../app/development/index.ts'
 import { shell } from '../../app/environment.ts'
 import { pruneDetectionCache } from './facts.ts'
 import { listWatchFolderWorkbooks } from './files.ts'
 import { clearImportLogs, listImportLogs } from './log.ts'
+import { forgetWaitingNotices, listWaitingNotices } from './process-file.ts'
 import { detectFolderSources } from './sources.ts'
 import {
   ensureImportWatchFolders,
@@ -12,6 +14,8 @@ import {
   watchImportFolder,
 } from './watcher.ts'
 
+const PATIENCE_MS = 200
+
 type FolderSources = Pick<ImportWatcherStatus, 'monthlyPayroll' | 'annualAdjustment'>
 
 let sources: FolderSources = {
@@ -19,23 +23,32 @@ let sources: FolderSources = {
   annualAdjustment: { insuranceDetailWorkbookPaths: [], insuranceDetailWorkbookNames: [] },
 }
 let detectedFiles = ''
-let isDetecting = false
+let detection: Promise<void> | undefined
 
 export async function startImportWatcher(): Promise<ImportWatcherStatus> {
   await watchImportFolder()
   return getImportWatcherStatus()
 }
 
-/** Answers at once from the last detection: pages ask every few seconds. */
+/**
+ * Hardly waits for the detection, which may have hundreds of workbooks to read: pages ask every few
+ * seconds, and whatever must run alone can't begin meanwhile.
+ */
 export async function getImportWatcherStatus(): Promise<ImportWatcherStatus> {
   await ensureImportWatchFolders()
-  detectInBackground()
+  detection ??= detectSources().finally(() => {
+    detection = undefined
+  })
+  await Promise.race([detection, wait(PATIENCE_MS)])
   const folderPath = getImportWatchFolderPath()
+  const logs = await listImportLogs()
+  const waiting = listWaitingNotices().filter((notice) => !logs.includes(notice))
   return {
     folderPath,
     templateFolderPath: folderPath,
     running: isImportWatcherRunning(),
-    logs: await listImportLogs(),
+    logs,
+    ...(waiting.length && { waiting }),
     ...sources,
   }
 }
@@ -50,24 +63,21 @@ export async function openImportWatchFolder(): Promise<ImportWatcherStatus> {
 
 export async function clearImportWatcherLogs(): Promise<ImportWatcherStatus> {
   await clearImportLogs()
+  forgetWaitingNotices()
   return getImportWatcherStatus()
 }
 
 /** Looks into the workbooks of the folder when any of them has changed since the last look. */
-async function detectInBackground() {
-  if (isDetecting) return
-  isDetecting = true
+async function detectSources() {
+  const folder = getImportWatchFolderPath()
+  const files = await listWatchFolderWorkbooks(folder)
+  const current = JSON.stringify(files)
+  if (current === detectedFiles) return
   try {
-    const folder = getImportWatchFolderPath()
-    const files = await listWatchFolderWorkbooks(folder)
-    const current = JSON.stringify(files)
-    if (current === detectedFiles) return
     pruneDetectionCache(files.map((file) => file.path))
     sources = await detectFolderSources(folder)
     detectedFiles = current
   } catch (error) {
     console.error('[import-watcher] 识别数据导入文件夹中的来源文件失败', error)
-  } finally {
-    isDetecting = false
   }
 }

@@ -13,6 +13,7 @@ import { readPersonnelFundingTableFromFolder } from './funding-table.ts'
 import { listImportLogs } from './log.ts'
 import { listDeferredFiles, processWatchedImportFile } from './process-file.ts'
 import { detectFolderSources, routeFeatureInputFile } from './sources.ts'
+import { getImportWatcherStatus } from './status.ts'
 
 const business = await openBusiness()
 const { db } = business
@@ -56,8 +57,8 @@ test('an imported file moves to 已导入, the same one again becomes _v2 and ch
   assert.deepEqual([first.importedRows, again.importedRows], [1, 0])
 })
 
-const failures: [what: string, sheet: Sheet, message: RegExp][] = [
-  ['unknown headers', [['甲', '乙']], /^no matching header row found$/],
+const failures: [what: string, sheet: Sheet, message: RegExp, loggedBy: unknown[]][] = [
+  ['unknown headers', [['甲', '乙']], /^no matching header row found$/, [undefined]],
   [
     'a refusal by the import',
     [
@@ -65,18 +66,22 @@ const failures: [what: string, sheet: Sheet, message: RegExp][] = [
       ['张三', null, '201209'],
     ],
     /有 1 行缺少 身份证号码/,
+    [undefined, '人事信息'],
   ],
 ]
-for (const [what, sheet, message] of failures)
-  test(`${what}: the file moves to 导入失败 and is told once`, async () => {
+for (const [what, sheet, message, loggedBy] of failures)
+  test(`${what}: the file moves to 导入失败 and is logged`, async () => {
     await processWatchedImportFile(await drop('a.xlsx', sheet))
     assert.deepEqual(filesIn(importFailedFolder()), ['a.xlsx'])
     const logs = await listImportLogs()
     assert.deepEqual(
-      logs.map(({ fileName, ok }) => [fileName, ok]),
-      [['a.xlsx', false]],
+      logs.map(({ worksheetName }) => worksheetName),
+      loggedBy,
     )
-    assert.match(logs[0].message, message)
+    for (const log of logs) {
+      assert.deepEqual([log.fileName, log.ok], ['a.xlsx', false])
+      assert.match(log.message, message)
+    }
   })
 
 test('a file that another program holds is imported once and moved later', async () => {
@@ -105,18 +110,28 @@ test('a changed file is a new one, also while its old content could not be moved
   assert.equal(count('职级简历'), 3)
 })
 
-test('a salary file of the coming month stays and is told once', async () => {
+test('a salary file of the coming month is known to wait until the tables are there', async () => {
   db.run(`INSERT INTO 在职工资 (业务年度, 月份, 姓名) VALUES (2025, 3, '王五')`)
   const headers = ['业务年度', '月份', '姓名', '证件号码', '工资类别名称']
   const file = await drop('4月.xlsx', [headers, [2025, 4, '张三', ZHANG, '事业在职人员']])
   for (let turn = 0; turn < 2; turn++) await processWatchedImportFile(file)
   assert.deepEqual(listDeferredFiles(), [file])
-  const waiting = (await listImportLogs()).filter(({ fileName }) => fileName === '4月.xlsx')
+
+  await processWatchedImportFile(await drop('简历.xlsx', RESUME))
+  const { logs, waiting = [] } = await getImportWatcherStatus()
   assert.deepEqual(
-    waiting.map(({ isWaiting }) => isWaiting),
-    [true],
+    logs.map(({ fileName }) => fileName),
+    ['简历.xlsx'],
+  )
+  assert.deepEqual(
+    waiting.map(({ fileName, isWaiting }) => [fileName, isWaiting]),
+    [['4月.xlsx', true]],
   )
   assert.match(waiting[0].message, /月份推进后自动重试$/)
+
+  db.exec('UPDATE 在职工资 SET 月份 = 4')
+  await processWatchedImportFile(file)
+  assert.equal((await getImportWatcherStatus()).waiting, undefined)
 })
 
 const SALARY_SHEET = [

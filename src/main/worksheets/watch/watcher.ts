@@ -7,7 +7,12 @@ import { importedFolder, importFailedFolder, importFolderPath } from '../../app/
 import { trackRunningOperation } from '../../app/requests/index.ts'
 import { describeFile, isWatchedImportFile, listWatchFolderWorkbooks, pathKey } from './files.ts'
 import { forgetReceiptsOfMovedFiles } from './moves.ts'
-import { defer, listDeferredFiles, processWatchedImportFile } from './process-file.ts'
+import {
+  defer,
+  forgetDeferred,
+  listDeferredFiles,
+  processWatchedImportFile,
+} from './process-file.ts'
 
 const SETTLED_AFTER_MS = 1200
 const SETTLE_CHECK_MS = 250
@@ -61,10 +66,12 @@ export function enqueueWatchedImportFile(filePath: string) {
   const key = pathKey(filePath)
   if (!isWatchedImportFile(filePath) || queuedFiles.has(key)) return
   queuedFiles.add(key)
+  const firstLook = lookAt(filePath)
   lastFile = lastFile.then(async () => {
     try {
-      if (await hasSettled(filePath))
+      if (await hasSettled(filePath, await firstLook))
         await trackRunningOperation('导入文件', () => processWatchedImportFile(filePath))
+      else forgetDeferred(filePath)
     } catch (error) {
       defer(filePath, `文件暂时无法处理，稍后自动重试：${messageOf(error)}`)
     }
@@ -73,21 +80,30 @@ export function enqueueWatchedImportFile(filePath: string) {
   })
 }
 
-/** Waits until nobody writes to the file any more; false when it has gone. */
-async function hasSettled(filePath: string): Promise<boolean> {
+interface Look {
+  /** Absent when there is no such file. */
+  signature?: string
+  time: number
+}
+
+async function lookAt(filePath: string): Promise<Look> {
+  const time = performance.now()
+  return { signature: (await describeFile(filePath))?.signature, time }
+}
+
+/**
+ * Waits until nobody has written to the file for a while; false when it has gone. A file that did
+ * not change while it waited for its turn has settled already.
+ */
+async function hasSettled(filePath: string, firstLook: Look): Promise<boolean> {
   const startedAt = performance.now()
-  let signature: string | undefined
-  let unchangedSince = startedAt
+  let unchangedSince = firstLook
   while (true) {
-    const file = await describeFile(filePath)
-    if (!file) return false
-    const time = performance.now()
-    if (file.signature !== signature) {
-      signature = file.signature
-      unchangedSince = time
-    }
-    if (time - unchangedSince >= SETTLED_AFTER_MS || time - startedAt >= SETTLE_LIMIT_MS)
-      return true
+    const look = await lookAt(filePath)
+    if (!look.signature) return false
+    if (look.signature !== unchangedSince.signature) unchangedSince = look
+    if (look.time - unchangedSince.time >= SETTLED_AFTER_MS) return true
+    if (look.time - startedAt >= SETTLE_LIMIT_MS) return true
     await wait(SETTLE_CHECK_MS)
   }
 }
