@@ -74,8 +74,11 @@ function chooseCandidate(
   if (salaries.length > 1 && ofCategory) return { worksheet: ofCategory.worksheet }
 
   const tied = mostMatches(candidates)
-  const chosen =
-    tied.length === 1 ? tied[0] : tied.find(({ worksheet }) => findRowRoutingRule(worksheet.name))
+  // All fields of 新房补 are fields of the salary worksheets too.
+  const complete = tied.filter(({ worksheet, count }) => count === worksheet.fields.length)
+  const [chosen] =
+    [tied, complete].find((list) => list.length === 1) ??
+    tied.filter(({ worksheet }) => findRowRoutingRule(worksheet.name))
   if (chosen) return { worksheet: chosen.worksheet }
   const names = [...candidates]
     .sort((a, b) => b.count - a.count)

@@ -161,6 +161,17 @@ test('a retired file is split by 备注一 and written whole or not at all', asy
   assert.deepEqual(table('其他工资', '姓名, 实发合计'), [{ 姓名: '赵六', 实发合计: 400 }])
 })
 
+test('a detail worksheet takes one row of each person for every month', async () => {
+  const month = (月: number) => ({ ...UNIT, 年: 2025, 月, 证件号码: ZHANG, 个人金额: 100 + 月 })
+  await importWorksheetFile(await file([month(1), month(2)]), 'housing-fund-detail')
+  await importWorksheetFile(await file([month(2), month(3)]), 'housing-fund-detail')
+  assert.deepEqual(table('公积金明细', '月, 个人金额').map(Object.values), [
+    [1, 101],
+    [2, 102],
+    [3, 103],
+  ])
+})
+
 test('a failure while writing leaves no row and a failed batch', async () => {
   db.exec(`
     CREATE TRIGGER full_disk BEFORE INSERT ON 其他工资
@@ -290,6 +301,11 @@ const detections: [what: string, rows: (string | number | null)[][], answer: str
       ['遗属补助', '李四', LI],
     ],
     '工作簿同时包含多种工资类别（在职工资、退休工资），无法确定应导入哪张工资表。请在一体化按工资类别分别导出后再导入。',
+  ],
+  [
+    'headers that several worksheets know, but only one as all of its fields',
+    [['姓名', '证件号码', '单位名称', '住房补贴', '备注']],
+    '新房补',
   ],
   ['nothing known', [['甲', '乙']], 'no matching header row found'],
   [

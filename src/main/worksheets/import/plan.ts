@@ -21,7 +21,7 @@ export interface ImportRowPlan {
 /** Where rows of a file and records of the table are told apart; `undefined`: every row is new. */
 export interface ImportKey {
   column: WorksheetColumn
-  /** One person may stand once in each of these. */
+  /** One person may stand once for each of their values. */
   partitions: WorksheetColumn[]
 }
 
@@ -31,6 +31,11 @@ const KEY_FIELDS: Record<string, string | undefined> = {
   薪级工资对照: '薪级工资',
   乡镇工作年限对照: '金额',
 }
+/** Without the month, a file of several months would leave one row of each person. */
+const PARTITION_FIELDS: Record<string, readonly string[] | undefined> = {
+  个税明细: ['税款所属期起', '所得项目'],
+  公积金明细: ['年', '月'],
+}
 const IDENTITY_FIELDS = ['证件号码*', '证件号码', '身份证号', '身份证号码']
 
 export function importKeyOf(worksheet: WorksheetDefinition): ImportKey | undefined {
@@ -39,9 +44,11 @@ export function importKeyOf(worksheet: WorksheetDefinition): ImportKey | undefin
       ? findWorksheetColumn(worksheet, KEY_FIELDS[worksheet.name] ?? '')
       : getWorksheetLocalColumns(worksheet).find(({ name }) => IDENTITY_FIELDS.includes(name))
   if (!column) return undefined
-  const batchCode =
-    isSalaryWorksheetName(worksheet.name) && findWorksheetColumn(worksheet, '工资批次编码')
-  return { column, partitions: batchCode ? [batchCode] : [] }
+  const partitionFields = isSalaryWorksheetName(worksheet.name)
+    ? ['工资批次编码']
+    : (PARTITION_FIELDS[worksheet.name] ?? [])
+  const partitions = partitionFields.flatMap((field) => findWorksheetColumn(worksheet, field) ?? [])
+  return { column, partitions }
 }
 
 /** Of rows with the same key the last one counts, at the place of the first; keyless rows lead. */
