@@ -70,7 +70,7 @@ export async function readPersonnelFundingRows(
 /** Reads the most complete table of the folder, of equal ones the newest; never fails. */
 export async function readPersonnelFundingTableFromFolder(
   folder: string,
-  { archive = true }: { archive?: boolean } = {},
+  options?: { archive?: boolean } | null,
 ): Promise<PersonnelExpensePlanPrefill> {
   const files = newestFirst(await listWatchFolderWorkbooks(folder, ['.xlsx', '.xls']))
   const tables = await Promise.all(
@@ -86,7 +86,8 @@ export async function readPersonnelFundingTableFromFolder(
   const fileName = path.basename(filePath)
   try {
     const rows = await readPersonnelFundingRows(filePath, layout)
-    const archivedPath = archive ? await archiveFundingTableFile(folder, filePath) : undefined
+    const archivedPath =
+      (options?.archive ?? true) ? await archiveFundingTableFile(folder, filePath) : undefined
     const found = rows.length ? `读取 ${rows.length} 个单位` : '人员经费核对表中没有读到单位数据'
     const message = archivedPath ? `${found}，源文件已归档` : found
     return { ok: true, filePath: archivedPath ?? filePath, fileName, rows, message }

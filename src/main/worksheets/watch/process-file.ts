@@ -20,7 +20,7 @@ import { routeFeatureInputFile } from './sources.ts'
 
 interface DeferredFile {
   path: string
-  /** Why it has not been imported yet; absent when only the move is left, or once told. */
+  /** Why it has not been imported yet; absent when only the move is left, or once cleared. */
   notice?: ImportWatcherLogEntry
 }
 
@@ -66,10 +66,12 @@ export async function processWatchedImportFile(filePath: string) {
   await putAway(filePath, receipt, importedFolder())
 }
 
-/** Leaves the file to be tried again; only the first time is told. */
+/** Leaves the file to be tried again. It is told once, with the reason that holds now. */
 export function defer(filePath: string, message: string) {
   const key = pathKey(filePath)
-  if (deferredFiles.has(key)) return
+  const known = deferredFiles.get(key)
+  if (known?.notice) known.notice.message = message
+  if (known) return
   const notice = remember({ ...failureOf(path.basename(filePath), message), isWaiting: true })
   deferredFiles.set(key, { path: filePath, notice })
 }
