@@ -10,4 +10,17 @@ import App from './app/App.vue'
 // must not close a dialog or save a form.
 addEventListener('keydown', (event) => event.isComposing && event.stopPropagation(), true)
 
+// Esc in a closed list is meant for the form around it, but the library's list keeps it.
+addEventListener(
+  'keydown',
+  (event) => {
+    const target = event.target as Element
+    const list = target.closest('.el-select')
+    if (event.key !== 'Escape' || !list || target.ariaExpanded !== 'false') return
+    event.stopPropagation()
+    list.parentElement?.dispatchEvent(new KeyboardEvent('keydown', event))
+  },
+  true,
+)
+
 createApp(App).use(ElementPlus).mount('#app')

@@ -152,6 +152,12 @@ test('where a field has options, one of them is the new value', async () => {
   await show('人事管理', '教职工学历')
   await select('李四')
   await button('批量改值（1）').click()
+  await pause(400)
+  // Also from the list of fields, where the focus is.
+  await app.page.keyboard.press('Escape')
+  await app.page.getByText(/^将把选中/).waitFor({ state: 'hidden' })
+
+  await button('批量改值（1）').click()
   const selects = app.page.locator('.el-popover .el-select')
   await choose(selects.first(), '学历类别')
   await choose(selects.last(), '最高')
