@@ -10,15 +10,17 @@ export function registerWorksheetRecordsIpc() {
   handle(requests.listWorksheetRecords, (worksheetId, query) =>
     listWorksheetRecords(worksheetId, query ?? {}),
   )
-  handle(requests.createWorksheetRecord, createWorksheetRecord)
+  handle(requests.createWorksheetRecord, (worksheetId, values) =>
+    createWorksheetRecord(worksheetId, values ?? {}),
+  )
   handle(requests.updateWorksheetRecord, (worksheetId, id, values) =>
-    updateWorksheetRecord(worksheetId, recordId(id), values),
+    updateWorksheetRecord(worksheetId, recordId(id), values ?? {}),
   )
   handle(requests.deleteWorksheetRecord, (worksheetId, id) =>
     deleteWorksheetRecord(worksheetId, recordId(id)),
   )
   handle(requests.deleteWorksheetRecords, (worksheetId, ids) =>
-    deleteWorksheetRecords(worksheetId, ids.map(recordId)),
+    deleteWorksheetRecords(worksheetId, (ids ?? []).map(recordId)),
   )
   handle(requests.clearWorksheet, clearWorksheet)
   handle(requests.listPersonnelChildRecords, listPersonnelChildRecords)
