@@ -34,6 +34,8 @@ test('other programs drive a core line by line', async () => {
   assert.deepEqual(await call(3, 'request', 'app:get-version'), { id: 3, ok: true, value: '1.0.0' })
   const refused = await call(4, 'request', 'app:get-summary')
   assert.deepEqual(refused, { id: 4, ok: false, error: '当前用户缺少权限：core.read' })
+  const lineSeparator = await call(5, 'sql', "SELECT 'a\u2028b' AS text")
+  assert.deepEqual(lineSeparator.value, [{ text: 'a\u2028b' }])
   program.stdin.end()
   assert.equal((await answers.next()).done, true)
 })

@@ -1,7 +1,6 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import type { AppInstance } from '../../src/shared/instance.ts'
 import type { AuthSession } from '../../src/shared/session.ts'
 import type { MainWindow, MainWindowOptions } from '../../src/shell/types.ts'
@@ -114,8 +113,7 @@ export async function driveCore(
       return core
     } catch (error) {
       if (next) return next
-      const boxes = shown.map((box) => (box.kind === 'error' ? `${box.title}\n${box.text}\n` : ''))
-      throw new Error(boxes.join('') + (error as Error).message)
+      throw new Error([...shown.map(textOf), (error as Error).message].join('\n'))
     }
   }
 
@@ -168,6 +166,11 @@ export async function driveCore(
   }
 }
 
+function textOf(dialog: ShownDialog) {
+  const text = 'text' in dialog ? dialog.text : 'message' in dialog ? dialog.message : ''
+  return `${dialog.title}\n${text}`
+}
+
 function freshRoot() {
   const root = mkdtempSync(join(tmpdir(), 'payroll-test-'))
   process.on('exit', () => rmSync(root, { recursive: true, force: true }))
@@ -176,13 +179,15 @@ function freshRoot() {
 
 /** Lets other tools drive a core: one JSON line in, one out. */
 async function serveLines() {
-  let core: Promise<TestCore> | undefined
+  const cores: Promise<TestCore>[] = []
 
   async function serve(line: string) {
-    const { id, call, args = [] } = JSON.parse(line)
+    let id: unknown = null
     try {
-      if (call === 'start') core = startTestCore(...(args as [TestCoreOptions?]))
-      const member = (await core)?.[call as keyof TestCore] as unknown
+      const { call, args = [], ...request } = JSON.parse(line)
+      id = request.id
+      if (call === 'start') cores.push(startTestCore(...(args as [TestCoreOptions?])))
+      const member = (await cores.at(-1))?.[call as keyof TestCore] as unknown
       const value = typeof member === 'function' ? await member(...args) : member
       print({ id, ok: true, value: value ?? null })
     } catch (error) {
@@ -191,16 +196,28 @@ async function serveLines() {
   }
 
   const answers: Promise<void>[] = []
-  for await (const line of createInterface({ input: process.stdin })) answers.push(serve(line))
+  for await (const line of linesOf(process.stdin)) answers.push(serve(line))
   await Promise.all(answers)
-  await core?.then(
-    ({ stop }) => stop(),
-    () => {},
-  )
+  for (const core of await Promise.allSettled(cores))
+    if (core.status === 'fulfilled') await core.value.stop()
+}
+
+/** Only a line feed ends a line; for `node:readline` U+2028 does too, which JSON may hold as it is. */
+async function* linesOf(input: NodeJS.ReadStream) {
+  let rest = ''
+  for await (const chunk of input.setEncoding('utf8')) {
+    const lines = `${rest}${chunk}`.split('\n')
+    rest = lines.pop() ?? ''
+    yield* lines
+  }
+  if (rest) yield rest
 }
 
 function print(answer: object) {
-  process.stdout.write(`${JSON.stringify(answer)}\n`)
+  const line = JSON.stringify(answer)
+    .replaceAll('\u2028', '\\u2028')
+    .replaceAll('\u2029', '\\u2029')
+  process.stdout.write(`${line}\n`)
 }
 
 if (import.meta.main) await serveLines()
