@@ -127,8 +127,25 @@ test('all records of a long page stay selected after a change', async () => {
   await see('已更新')
   await pause(300)
   await button('删除选中（600）').waitFor()
+
   await showAtOnce('100')
   await see('500 条选中的记录不在当前页，已取消选择')
+})
+
+test('a row that is only being read offers nothing', async () => {
+  await show('人事管理', '教职工任教信息')
+  await app.page.route('**/request', async (route) => {
+    if (route.request().postData()?.includes('"offset":500')) await pause(600)
+    await route.fallback()
+  })
+  await showAtOnce('全部')
+  await see('共 600 行，1-600（1/1 页）')
+  await app.page.locator('.scroller').evaluate((table) => table.scrollTo(0, table.scrollHeight))
+  await rows().filter({ hasText: '600' }).waitFor()
+  assert.equal(await button('编辑', rows().last()).count(), 0)
+  await button('编辑', rows().last()).waitFor()
+  await app.page.unroute('**/request')
+  await showAtOnce('100')
 })
 
 test('the keyboard alone finds and corrects a record', async () => {
