@@ -12,11 +12,8 @@ import {
   type SqlValue,
   transact,
 } from '../../src/main/app/database/index.ts'
-import {
-  getWorksheetByName,
-  getWorksheetLocalColumns,
-  tableNameOf,
-} from '../../src/main/worksheets/definitions/index.ts'
+import { getWorksheetByName, tableNameOf } from '../../src/main/worksheets/definitions/index.ts'
+import { getWorksheetLocalColumns } from '../../src/shared/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 
 const ROUNDS = 15

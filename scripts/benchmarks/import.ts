@@ -5,15 +5,11 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { read, utils } from '@e965/xlsx'
+import { quoteIdentifier } from '../../src/main/app/database/index.ts'
 import { writeJsonSetting } from '../../src/main/app/settings/index.ts'
-import {
-  getWorksheetByName,
-  getWorksheetLocalColumns,
-  quoteIdentifier,
-  tableNameOf,
-  worksheetColumnType,
-} from '../../src/main/worksheets/definitions/index.ts'
+import { getWorksheetByName, tableNameOf } from '../../src/main/worksheets/definitions/index.ts'
 import { importWorksheetFile } from '../../src/main/worksheets/import/index.ts'
+import { getWorksheetLocalColumns, worksheetColumnType } from '../../src/shared/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 import { workbookBytes } from '../../tests/support/workbooks.ts'
 

@@ -3,16 +3,19 @@
  * of times taken in turns in one run: `node scripts/benchmarks/records.ts`.
  */
 import assert from 'node:assert/strict'
-import { type Connection, insertRow, transact } from '../../src/main/app/database/index.ts'
 import {
-  getWorksheetByName,
-  getWorksheetLocalColumns,
+  type Connection,
+  insertRow,
   quoteIdentifier,
-  tableNameOf,
-  worksheetColumnType,
-} from '../../src/main/worksheets/definitions/index.ts'
+  transact,
+} from '../../src/main/app/database/index.ts'
+import { getWorksheetByName, tableNameOf } from '../../src/main/worksheets/definitions/index.ts'
 import { listWorksheetRecords } from '../../src/main/worksheets/records/list.ts'
-import type { WorksheetRecordQuery } from '../../src/shared/worksheets.ts'
+import {
+  getWorksheetLocalColumns,
+  type WorksheetRecordQuery,
+  worksheetColumnType,
+} from '../../src/shared/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 
 interface Case {

@@ -1,15 +1,10 @@
 import { messageOf } from '../../shared/text.ts'
 import { type WorkflowResult, workflowSuccessResult } from '../../shared/workflows.ts'
+import { requireWorksheetColumn } from '../../shared/worksheets.ts'
 import { now } from '../app/clock.ts'
-import type { Connection, SqlValue } from '../app/database/connection.ts'
-import { transact } from '../app/database/index.ts'
+import { type Connection, quoteIdentifier, type SqlValue, transact } from '../app/database/index.ts'
 import { getSetting, setSetting } from '../app/settings/index.ts'
-import {
-  getWorksheetByName,
-  quoteIdentifier,
-  requireWorksheetColumn,
-  tableNameOf,
-} from '../worksheets/definitions/index.ts'
+import { getWorksheetByName, tableNameOf } from '../worksheets/definitions/index.ts'
 
 const WORKFLOW_NAME = '调整乡镇补贴'
 const LAST_YEAR_KEY = 'township_allowance_last_annual_increase_year'

@@ -1,5 +1,5 @@
-import { addMissingColumns, type ColumnAddition } from './columns.ts'
 import type { Connection } from './connection.ts'
+import { addMissingColumns, type ColumnAddition } from './structure.ts'
 import { runInTransaction } from './transaction.ts'
 
 /** Brings the tables of every version so far to the present shape; changes nothing when they have it. */

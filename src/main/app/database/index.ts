@@ -1,10 +1,3 @@
-export {
-  addColumnIfMissing,
-  addMissingColumns,
-  columnNamesOf,
-  tableNamesOf,
-  tryAddColumn,
-} from './columns.ts'
 export type { Connection, Row, SqlValue } from './connection.ts'
 export { quoteIdentifier } from './identifiers.ts'
 export {
@@ -18,4 +11,11 @@ export {
 } from './open.ts'
 export { insertRow } from './rows.ts'
 export { all, exec, get, run, runWithLastId } from './statements.ts'
+export {
+  addColumnIfMissing,
+  addMissingColumns,
+  columnNamesOf,
+  tableNamesOf,
+  tryAddColumn,
+} from './structure.ts'
 export { runInTransaction } from './transaction.ts'

@@ -1,16 +1,16 @@
 import { ensureHistorySalaryTables } from '../../payroll/sources/schema.ts'
 import { prepareUnifiedSyncSchema } from '../../sync/index.ts'
 import { createTemporaryPayrollTables } from '../../temp-payroll/schema.ts'
-import { seedLookupWorksheets } from '../../worksheets/definitions/seeds.ts'
 import {
   addMissingWorksheetColumns,
   createWorksheetTables,
-} from '../../worksheets/definitions/tables.ts'
+  seedLookupWorksheets,
+} from '../../worksheets/definitions/index.ts'
 import {
   createIdentityAndStatusIndexes,
   createIdentityUniqueIndexes,
-} from '../../worksheets/identity/indexes.ts'
-import { refreshPersonnelStatusesIn } from '../../worksheets/identity/status.ts'
+  refreshPersonnelStatusesIn,
+} from '../../worksheets/identity/index.ts'
 import type { Connection } from './connection.ts'
 import { bootstrapCoreSchema } from './core-schema.ts'
 import { runInTransaction } from './transaction.ts'

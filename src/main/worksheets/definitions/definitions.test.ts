@@ -2,15 +2,17 @@ import assert from 'node:assert/strict'
 import test from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
-import { type Connection, closeDatabase, getDatabase } from '../../app/database/index.ts'
 import {
   findWorksheetColumn,
+  getWorksheetLocalColumns,
+  requireWorksheetColumn,
+} from '../../../shared/worksheets.ts'
+import { type Connection, closeDatabase, getDatabase } from '../../app/database/index.ts'
+import {
   getWorksheetById,
   getWorksheetByName,
-  getWorksheetLocalColumns,
   LOOKUP_WORKSHEET_NAMES,
   loadWorksheetDefinitions,
-  requireWorksheetColumn,
 } from './index.ts'
 
 test('the shipped worksheets fit what the program relies on', async () => {

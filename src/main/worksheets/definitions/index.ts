@@ -1,10 +1,3 @@
-export {
-  findWorksheetColumn,
-  getWorksheetLocalColumns,
-  requireWorksheetColumn,
-  worksheetColumnType,
-} from '../../../shared/worksheets.ts'
-export { quoteIdentifier } from '../../app/database/identifiers.ts'
 export { loadWorksheetDefinitions, saveWorksheetDefinitions } from './file.ts'
 export {
   findWorksheetByName,
@@ -12,6 +5,6 @@ export {
   getWorksheetByName,
   tableNameOf,
 } from './lookup.ts'
-export { LOOKUP_WORKSHEET_NAMES } from './seeds.ts'
-export { addMissingWorksheetColumns } from './tables.ts'
+export { LOOKUP_WORKSHEET_NAMES, seedLookupWorksheets } from './seeds.ts'
+export { addMissingWorksheetColumns, createWorksheetTables } from './tables.ts'
 export { listWorksheetViews, personnelViewFilterSql } from './views.ts'

@@ -1,5 +1,5 @@
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions } from './file.ts'
 
 export function findWorksheetByName(name: string): WorksheetDefinition | undefined {

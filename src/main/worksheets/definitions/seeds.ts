@@ -1,11 +1,14 @@
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { now } from '../../app/clock.ts'
-import { columnNamesOf } from '../../app/database/columns.ts'
-import type { Connection, Row } from '../../app/database/connection.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
-import { insertRow } from '../../app/database/rows.ts'
-import { runInTransaction } from '../../app/database/transaction.ts'
+import {
+  type Connection,
+  columnNamesOf,
+  insertRow,
+  quoteIdentifier,
+  type Row,
+  runInTransaction,
+} from '../../app/database/index.ts'
 import { shell } from '../../app/environment.ts'
 
 export const LOOKUP_WORKSHEET_NAMES = [

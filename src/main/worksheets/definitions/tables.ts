@@ -1,7 +1,5 @@
 import { getWorksheetLocalColumns, worksheetColumnType } from '../../../shared/worksheets.ts'
-import { addMissingColumns } from '../../app/database/columns.ts'
-import type { Connection } from '../../app/database/connection.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { addMissingColumns, type Connection, quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions } from './file.ts'
 import { tableNameOf } from './lookup.ts'
 

@@ -4,7 +4,7 @@ import {
   PERSONNEL_STATUSES,
 } from '../../../shared/personnel.ts'
 import type { WorksheetDefinition, WorksheetViewDefinition } from '../../../shared/worksheets.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { quoteIdentifier } from '../../app/database/index.ts'
 
 const PERSONNEL_VIEWS: WorksheetViewDefinition[] = [
   { viewId: 'personnel-active', name: '在职' },

@@ -3,9 +3,7 @@ import {
   getWorksheetLocalColumns,
   type WorksheetDefinition,
 } from '../../../shared/worksheets.ts'
-import { columnNamesOf } from '../../app/database/columns.ts'
-import type { Connection } from '../../app/database/connection.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { type Connection, columnNamesOf, quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 
 export interface IdentityDuplicateIssue {

@@ -4,22 +4,13 @@ import { findIdentityDuplicateIssues, type IdentityDuplicateIssue } from './dupl
 import { refreshPersonnelStatusesIn } from './status.ts'
 import { rebuildPersonnelStatusIndex } from './status-index.ts'
 
-export {
-  findIdCardColumn,
-  findNameColumn,
-  findStatusColumn,
-  isPersonnelWorksheet,
-  isSalaryWorksheetName,
-  type PersonnelIdentitySets,
-  resolvePersonnelStatus,
-} from '../../../shared/personnel.ts'
-export type { IdentityDuplicateIssue } from './duplicates.ts'
+export { createIdentityAndStatusIndexes, createIdentityUniqueIndexes } from './indexes.ts'
 export {
   applyPersonnelStatusToRows,
   refreshPersonnelStatusesIn,
   refreshWorksheetPersonnelStatus,
 } from './status.ts'
-export { readWorksheetIdentityRows, rebuildPersonnelStatusIndex } from './status-index.ts'
+export { readWorksheetIdentityRows } from './status-index.ts'
 
 /** For after a change of who is listed where; inside a transaction `refreshPersonnelStatusesIn`. */
 export function refreshAllPersonnelStatuses(): Promise<void> {

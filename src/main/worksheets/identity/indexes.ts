@@ -1,8 +1,6 @@
 import { findStatusColumn, isPersonnelWorksheet } from '../../../shared/personnel.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { columnNamesOf } from '../../app/database/columns.ts'
-import type { Connection } from '../../app/database/connection.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { type Connection, columnNamesOf, quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 import {
   findDuplicateGroups,

@@ -1,5 +1,5 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { quoteIdentifier } from '../../app/database/index.ts'
 
 /*
  * Selects the rows of one person or, without a key, of everybody. A number may be written with

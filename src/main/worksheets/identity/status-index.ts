@@ -8,9 +8,12 @@ import {
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { columnNamesOf } from '../../app/database/columns.ts'
-import type { Connection, SqlValue } from '../../app/database/connection.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import {
+  type Connection,
+  columnNamesOf,
+  quoteIdentifier,
+  type SqlValue,
+} from '../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 

@@ -1,7 +1,7 @@
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import { messageOf } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { loadWorksheetDefinitions } from '../definitions/index.ts'
-import { isSalaryWorksheetName } from '../identity/index.ts'
 import { readExternalWorkbook, type WorkbookSheet } from '../workbooks/index.ts'
 import {
   countMatchedHeaders,

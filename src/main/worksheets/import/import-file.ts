@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { ImportBatchResult, ImportOptions } from '../../../shared/import.ts'
 import type { Period } from '../../../shared/periods.ts'
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import { messageOf } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
@@ -14,7 +15,7 @@ import {
   getWorksheetById,
   loadWorksheetDefinitions,
 } from '../definitions/index.ts'
-import { isSalaryWorksheetName, refreshPersonnelStatusesIn } from '../identity/index.ts'
+import { refreshPersonnelStatusesIn } from '../identity/index.ts'
 import { outdateRunsForPeriods, SALARY_IMPORTED_REASON } from '../salary/index.ts'
 import { logImport, markWaitingFile, recordFailedBatch } from './batches.ts'
 import { checkIntegratedImportPeriod } from './period-guard.ts'

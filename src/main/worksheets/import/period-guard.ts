@@ -7,16 +7,11 @@ import {
   parsePeriodParts,
 } from '../../../shared/periods.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/salary.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
 import { OperationBusyError } from '../../app/requests/index.ts'
-import {
-  findWorksheetByName,
-  findWorksheetColumn,
-  quoteIdentifier,
-  tableNameOf,
-} from '../definitions/index.ts'
+import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { detectCurrentSalaryTablesPeriod } from '../salary/index.ts'
 import type { RowRoutingRule } from './routing.ts'
 import { cellUnder, type FileRow } from './rows.ts'

@@ -1,10 +1,14 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import type { ImportCellChange, ImportDiffSummary } from '../../../shared/import.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { getWorksheetLocalColumns, type WorksheetColumn } from '../../../shared/worksheets.ts'
-import type { Connection, Row } from '../../app/database/index.ts'
-import { findWorksheetColumn, quoteIdentifier, tableNameOf } from '../definitions/index.ts'
-import { isSalaryWorksheetName } from '../identity/index.ts'
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import {
+  findWorksheetColumn,
+  getWorksheetLocalColumns,
+  type WorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets.ts'
+import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
+import { tableNameOf } from '../definitions/index.ts'
 import { type ColumnRow, normalizeImportCell, sameImportValue } from './values.ts'
 
 /** What becomes of one row of a file. */

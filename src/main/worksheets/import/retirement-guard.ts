@@ -1,12 +1,8 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import type { Connection } from '../../app/database/index.ts'
-import {
-  getWorksheetByName,
-  quoteIdentifier,
-  requireWorksheetColumn,
-  tableNameOf,
-} from '../definitions/index.ts'
+import { requireWorksheetColumn } from '../../../shared/worksheets.ts'
+import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
+import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { type FileRow, headersIn } from './rows.ts'
 
 const IDENTITY_HEADERS = ['证件号码', '身份证号码', '身份证号', '公民身份号码']

@@ -1,4 +1,4 @@
-import type { Connection } from '../../app/database/connection.ts'
+import type { Connection } from '../../app/database/index.ts'
 
 export type OperationBatchKind =
   | 'worksheet.delete-record'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { messageOf } from '../../../shared/text.ts'
-import type { Connection } from '../../app/database/connection.ts'
+import type { Connection } from '../../app/database/index.ts'
 
 export type FileOperationAction =
   | 'move-to-archive'

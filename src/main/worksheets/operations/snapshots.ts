@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { columnNamesOf } from '../../app/database/columns.ts'
-import type { Connection, SqlValue } from '../../app/database/connection.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import {
+  type Connection,
+  columnNamesOf,
+  quoteIdentifier,
+  type SqlValue,
+} from '../../app/database/index.ts'
 import { getSetting, setSetting } from '../../app/settings/index.ts'
 
 export type RecordChangeAction =

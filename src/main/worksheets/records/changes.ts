@@ -1,17 +1,13 @@
 import { recheckSalaryRowTotals } from '../../../shared/salary.ts'
-import type {
-  WorksheetDefinition,
-  WorksheetRecordValues,
-  WorksheetWriteResult,
+import {
+  getWorksheetLocalColumns,
+  type WorksheetDefinition,
+  type WorksheetRecordValues,
+  type WorksheetWriteResult,
 } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { insertRow, transact } from '../../app/database/index.ts'
-import {
-  getWorksheetById,
-  getWorksheetLocalColumns,
-  quoteIdentifier,
-  tableNameOf,
-} from '../definitions/index.ts'
+import { insertRow, quoteIdentifier, transact } from '../../app/database/index.ts'
+import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows, recomputeSalaryTotalsForUpdate } from '../salary/index.ts'
 import { changesPerson, refreshStatusesAfterRecordWrite } from './statuses.ts'
 

@@ -1,9 +1,9 @@
 import { toTrimmedText } from '../../../shared/text.ts'
 import { getVisibleColumns, type WorksheetExportResult } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { getDatabase } from '../../app/database/index.ts'
+import { getDatabase, quoteIdentifier } from '../../app/database/index.ts'
 import { dataOutputFilePath } from '../../app/instance/index.ts'
-import { getWorksheetById, quoteIdentifier, tableNameOf } from '../definitions/index.ts'
+import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { worksheetViewFilterSql } from './views.ts'
 import { buildSheetRowsXlsx, saveWorkbook } from './xlsx.ts'
 

@@ -1,17 +1,13 @@
 import { toTrimmedText } from '../../../shared/text.ts'
-import type {
-  WorksheetDefinition,
-  WorksheetRecordPage,
-  WorksheetRecordQuery,
-  WorksheetRecordRow,
-} from '../../../shared/worksheets.ts'
-import { type Connection, getDatabase } from '../../app/database/index.ts'
 import {
-  getWorksheetById,
   getWorksheetLocalColumns,
-  quoteIdentifier,
-  tableNameOf,
-} from '../definitions/index.ts'
+  type WorksheetDefinition,
+  type WorksheetRecordPage,
+  type WorksheetRecordQuery,
+  type WorksheetRecordRow,
+} from '../../../shared/worksheets.ts'
+import { type Connection, getDatabase, quoteIdentifier } from '../../app/database/index.ts'
+import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { listIds } from './listed-ids.ts'
 import { searchFilterSql } from './search.ts'
 import { worksheetViewFilterSql } from './views.ts'

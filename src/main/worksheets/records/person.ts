@@ -1,11 +1,9 @@
-import type { PersonnelChildRecordGroup } from '../../../shared/worksheets.ts'
-import { getDatabase } from '../../app/database/index.ts'
 import {
   getWorksheetLocalColumns,
-  loadWorksheetDefinitions,
-  quoteIdentifier,
-  tableNameOf,
-} from '../definitions/index.ts'
+  type PersonnelChildRecordGroup,
+} from '../../../shared/worksheets.ts'
+import { getDatabase, quoteIdentifier } from '../../app/database/index.ts'
+import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 
 const PERSONNEL_CHILD_WORKSHEET_IDS = [
   'local-hr-edu',

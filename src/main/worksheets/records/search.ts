@@ -1,5 +1,5 @@
 import { type WorksheetColumn, worksheetColumnType } from '../../../shared/worksheets.ts'
-import { quoteIdentifier } from '../../app/database/identifiers.ts'
+import { quoteIdentifier } from '../../app/database/index.ts'
 
 /** Finds the text in any of the columns; its pattern is bound as the first parameter. */
 export function searchFilterSql(columns: readonly WorksheetColumn[], text: string): string {

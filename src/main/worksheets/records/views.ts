@@ -1,11 +1,6 @@
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import {
-  findWorksheetByName,
-  findWorksheetColumn,
-  personnelViewFilterSql,
-  quoteIdentifier,
-  tableNameOf,
-} from '../definitions/index.ts'
+import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { quoteIdentifier } from '../../app/database/index.ts'
+import { findWorksheetByName, personnelViewFilterSql, tableNameOf } from '../definitions/index.ts'
 
 const PAY_BATCH_CODES = new Map([
   ['工资(001)', '001'],

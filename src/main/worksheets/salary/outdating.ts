@@ -1,9 +1,9 @@
 import { type Period, parsePeriodParts } from '../../../shared/periods.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import type { Connection, SqlValue } from '../../app/database/connection.ts'
-import { findWorksheetColumn, quoteIdentifier, tableNameOf } from '../definitions/index.ts'
-import { isSalaryWorksheetName } from '../identity/index.ts'
+import { type Connection, quoteIdentifier, type SqlValue } from '../../app/database/index.ts'
+import { tableNameOf } from '../definitions/index.ts'
 
 export const LOCAL_SALARY_CHANGED_REASON = '本地工资数据已修改，请重新生成报表'
 export const SALARY_IMPORTED_REASON = '一体化工资明细已直接更新入库'

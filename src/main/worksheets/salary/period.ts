@@ -1,13 +1,8 @@
 import { formatPeriodZh, type Period, readExactPeriod } from '../../../shared/periods.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/salary.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { getDatabaseSync } from '../../app/database/index.ts'
-import {
-  findWorksheetByName,
-  getWorksheetLocalColumns,
-  quoteIdentifier,
-  tableNameOf,
-} from '../definitions/index.ts'
+import { getWorksheetLocalColumns, type WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { getDatabaseSync, quoteIdentifier } from '../../app/database/index.ts'
+import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 
 export class EmptySalaryTablesError extends Error {}
 

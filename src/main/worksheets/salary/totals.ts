@@ -1,7 +1,11 @@
 import { recomputeSalaryRowTotals, salaryTotalColumns } from '../../../shared/salary.ts'
-import type { WorksheetDefinition, WorksheetRecordValues } from '../../../shared/worksheets.ts'
-import type { Connection } from '../../app/database/connection.ts'
-import { getWorksheetLocalColumns, tableNameOf } from '../definitions/index.ts'
+import {
+  getWorksheetLocalColumns,
+  type WorksheetDefinition,
+  type WorksheetRecordValues,
+} from '../../../shared/worksheets.ts'
+import type { Connection } from '../../app/database/index.ts'
+import { tableNameOf } from '../definitions/index.ts'
 
 /** Adds the totals that the row will have after the changes; only salary worksheets have totals. */
 export function recomputeSalaryTotalsForUpdate(

@@ -2,8 +2,8 @@ import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import type { RetirementTransferPreview } from '../../../shared/retirement.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
-import type { Connection, Row } from '../../app/database/index.ts'
-import { getWorksheetByName, quoteIdentifier, tableNameOf } from '../definitions/index.ts'
+import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
+import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
 
 export interface RetirementTransferPlan {
   preview: RetirementTransferPreview

@@ -4,8 +4,13 @@ import {
   getWorksheetLocalColumns,
   type WorksheetDefinition,
 } from '../../../shared/worksheets.ts'
-import type { Connection, Row, SqlValue } from '../../app/database/index.ts'
-import { getWorksheetByName, quoteIdentifier, tableNameOf } from '../definitions/index.ts'
+import {
+  type Connection,
+  quoteIdentifier,
+  type Row,
+  type SqlValue,
+} from '../../app/database/index.ts'
+import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { textOf } from './plan.ts'
 
 /** What a retired person is paid is entered anew; these amounts begin at 0. */

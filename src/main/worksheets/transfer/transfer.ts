@@ -1,4 +1,5 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { isPersonnelWorksheet } from '../../../shared/personnel.ts'
 import type {
   RetirementTransferPreview,
   RetirementTransferResult,
@@ -12,11 +13,7 @@ import {
   transact,
 } from '../../app/database/index.ts'
 import { getWorksheetByName, loadWorksheetDefinitions } from '../definitions/index.ts'
-import {
-  isPersonnelWorksheet,
-  readWorksheetIdentityRows,
-  refreshPersonnelStatusesIn,
-} from '../identity/index.ts'
+import { readWorksheetIdentityRows, refreshPersonnelStatusesIn } from '../identity/index.ts'
 import { removeRows } from '../records/index.ts'
 import { buildRetirementTransferPlan } from './plan.ts'
 import { buildRetiredRowsFromActive } from './retired-rows.ts'

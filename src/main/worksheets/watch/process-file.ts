@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { ImportWatcherLogEntry } from '../../../shared/import-watcher.ts'
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { transact } from '../../app/database/index.ts'
 import { importedFolder, importFailedFolder } from '../../app/instance/index.ts'
 import { OperationBusyError } from '../../app/requests/index.ts'
 import { shouldRouteToInvoiceWorkbookFile } from '../../invoices/index.ts'
-import { isSalaryWorksheetName } from '../identity/index.ts'
 import {
   detectImportWorksheet,
   type HeaderMatchResult,

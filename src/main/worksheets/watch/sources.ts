@@ -3,7 +3,7 @@ import type {
   AnnualAdjustmentSourceDetection,
   MonthlySourceDetection,
 } from '../../../shared/import-watcher.ts'
-import { isSalaryWorksheetName } from '../identity/index.ts'
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import { detectImportWorksheet, type HeaderMatchResult } from '../import/index.ts'
 import { readWorkbookDetectionFacts, type WorkbookDetectionFacts } from './facts.ts'
 import { type FolderFile, listWatchFolderWorkbooks, newestFirst } from './files.ts'

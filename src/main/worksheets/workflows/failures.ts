@@ -4,7 +4,7 @@ import type {
   LookupFailureQuery,
   WorkflowResult,
 } from '../../../shared/workflows.ts'
-import type { Connection } from '../../app/database/connection.ts'
+import type { Connection } from '../../app/database/index.ts'
 
 export function listFailureIds(db: Connection, workflowName: string): number[] {
   return db

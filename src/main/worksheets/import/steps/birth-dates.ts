@@ -1,7 +1,6 @@
 import { normalizeIdCardKey } from '../../../../shared/identity.ts'
 import { toTrimmedText } from '../../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../../shared/worksheets.ts'
-import { findWorksheetColumn } from '../../definitions/index.ts'
+import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
 import type { ColumnRow } from '../values.ts'
 
 export function fillBirthDatesFromIdCards(

@@ -1,11 +1,7 @@
 import { toTrimmedText } from '../../../../shared/text.ts'
-import type { Connection } from '../../../app/database/index.ts'
-import {
-  findWorksheetColumn,
-  getWorksheetByName,
-  quoteIdentifier,
-  tableNameOf,
-} from '../../definitions/index.ts'
+import { findWorksheetColumn } from '../../../../shared/worksheets.ts'
+import { type Connection, quoteIdentifier } from '../../../app/database/index.ts'
+import { getWorksheetByName, tableNameOf } from '../../definitions/index.ts'
 import { type FileRow, findHeader, headersIn } from '../rows.ts'
 
 /** Counts of rows. */

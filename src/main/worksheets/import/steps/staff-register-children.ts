@@ -1,14 +1,16 @@
+import { isPersonnelWorksheet } from '../../../../shared/personnel.ts'
 import { toTrimmedText } from '../../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../../shared/worksheets.ts'
+import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
 import { now } from '../../../app/clock.ts'
-import { type Connection, insertRow, type Row, transact } from '../../../app/database/index.ts'
 import {
-  findWorksheetColumn,
-  getWorksheetByName,
+  type Connection,
+  insertRow,
   quoteIdentifier,
-  tableNameOf,
-} from '../../definitions/index.ts'
-import { isPersonnelWorksheet, refreshPersonnelStatusesIn } from '../../identity/index.ts'
+  type Row,
+  transact,
+} from '../../../app/database/index.ts'
+import { getWorksheetByName, tableNameOf } from '../../definitions/index.ts'
+import { refreshPersonnelStatusesIn } from '../../identity/index.ts'
 import { readExternalWorkbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import { recordImportedRow } from '../batches.ts'
 import {

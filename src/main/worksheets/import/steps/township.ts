@@ -1,13 +1,8 @@
 import { normalizeIdCardKey } from '../../../../shared/identity.ts'
 import { toTrimmedText } from '../../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../../shared/worksheets.ts'
-import type { Connection, SqlValue } from '../../../app/database/index.ts'
-import {
-  findWorksheetByName,
-  findWorksheetColumn,
-  quoteIdentifier,
-  tableNameOf,
-} from '../../definitions/index.ts'
+import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
+import { type Connection, quoteIdentifier, type SqlValue } from '../../../app/database/index.ts'
+import { findWorksheetByName, tableNameOf } from '../../definitions/index.ts'
 import type { ColumnRow } from '../values.ts'
 
 interface PersonSource {
