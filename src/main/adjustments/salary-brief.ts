@@ -1,3 +1,5 @@
+import { withoutBlanks } from '../../shared/text.ts'
+
 export const SALARY_BRIEF_REQUIRED_HEADERS = [
   '人员编号',
   '姓名',
@@ -10,7 +12,7 @@ export const SALARY_BRIEF_REQUIRED_HEADERS = [
 /** The place of the header row of a salary-grade brief, looked for in the first ten rows; else -1. */
 export function findSalaryBriefHeaderRow(rows: readonly (readonly unknown[])[]): number {
   return rows.slice(0, 10).findIndex((row) => {
-    const headers = row.map((cell) => String(cell ?? '').replace(/\s+/g, ''))
+    const headers = row.map(withoutBlanks)
     return SALARY_BRIEF_REQUIRED_HEADERS.every((header) => headers.includes(header))
   })
 }

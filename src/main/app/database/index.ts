@@ -9,7 +9,7 @@ export {
   getDatabaseSync,
   transact,
 } from './open.ts'
-export { insertRow } from './rows.ts'
+export { insertRow, updateRow } from './rows.ts'
 export { all, exec, get, run, runWithLastId } from './statements.ts'
 export {
   addColumnIfMissing,

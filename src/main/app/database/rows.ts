@@ -1,4 +1,4 @@
-import type { Connection, Row } from './connection.ts'
+import type { Connection, Row, SqlValue } from './connection.ts'
 import { quoteIdentifier } from './identifiers.ts'
 
 /** Inserts a row given by its column names and answers its id. */
@@ -10,4 +10,16 @@ export function insertRow(db: Connection, tableName: string, row: Row): number {
     VALUES (${columns.map(() => '?').join(', ')})`,
     Object.values(row),
   ).lastId
+}
+
+/** Gives the row new values in the named columns. */
+export function updateRow(db: Connection, tableName: string, id: SqlValue, changes: Row) {
+  const assignments = Object.keys(changes).map((column) => `${quoteIdentifier(column)} = ?`)
+  db.run(
+    `
+    UPDATE ${quoteIdentifier(tableName)}
+    SET ${assignments.join(', ')}
+    WHERE id = ?`,
+    [...Object.values(changes), id],
+  )
 }

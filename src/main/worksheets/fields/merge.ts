@@ -1,3 +1,4 @@
+import { withoutBlanks } from '../../../shared/text.ts'
 import type { WorksheetDefinition, WorksheetField } from '../../../shared/worksheets.ts'
 
 /** The worksheet's fields after the user's edits: none disappears, new ones join at the end. */
@@ -48,7 +49,7 @@ function validateWorksheetFieldNames(fields: readonly WorksheetField[]) {
   const taken = new Set<string>()
   for (const { name } of fields) {
     if (!name) throw new Error('字段名称不能为空')
-    const key = name.replace(/\s/g, '').toLowerCase()
+    const key = withoutBlanks(name).toLowerCase()
     if (taken.has(key)) throw new Error(`字段名称重复：${name}`)
     taken.add(key)
     if (/^(id|md_|rowid$|sync_uid$)/i.test(name))

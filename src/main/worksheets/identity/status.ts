@@ -12,6 +12,7 @@ import {
   columnNamesOf,
   quoteIdentifier,
   type SqlValue,
+  updateRow,
 } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
@@ -36,10 +37,11 @@ export function refreshWorksheetPersonnelStatus(
   const columns = statusColumnsOf(worksheet)
   const present = columnNamesOf(db, worksheet.name)
   if (!columns || !present.has(columns.idCard) || !present.has(columns.status)) return
-  const status = quoteIdentifier(columns.status)
   const rows = db.all<{ id: number; idCard: SqlValue; status: SqlValue }>(
     `
-    SELECT id, ${quoteIdentifier(columns.idCard)} AS idCard, ${status} AS status
+    SELECT id,
+      ${quoteIdentifier(columns.idCard)} AS idCard,
+      ${quoteIdentifier(columns.status)} AS status
     FROM ${tableNameOf(worksheet)}
     WHERE ${mayNamePersonSql(columns.idCard)}`,
     [personPattern(personKey)],
@@ -48,11 +50,8 @@ export function refreshWorksheetPersonnelStatus(
   for (const row of rows) {
     const resolved = resolvePersonnelStatus(row.idCard, sets)
     if (resolved === row.status || !isPerson(row.idCard, personKey)) continue
-    db.run(`UPDATE ${tableNameOf(worksheet)} SET ${status} = ?, md_updated_at = ? WHERE id = ?`, [
-      resolved,
-      time,
-      row.id,
-    ])
+    const changes = { [columns.status]: resolved, md_updated_at: time }
+    updateRow(db, worksheet.name, row.id, changes)
   }
 }
 

@@ -1,3 +1,4 @@
+import { withoutBlanks } from '../../../shared/text.ts'
 import {
   getWorksheetLocalColumns,
   type WorksheetColumn,
@@ -25,7 +26,7 @@ export function headerAliasesOf(worksheetName: string): Record<string, string> {
 }
 
 export function normalizeHeaderCell(cell: unknown): string {
-  return String(cell ?? '').replace(/\s+/g, '')
+  return withoutBlanks(cell)
 }
 
 /** The form in which a header looks for its field. */

@@ -1,3 +1,4 @@
+import { toTrimmedText } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { findSheet, type Workbook, type WorkbookSheet } from '../workbooks/index.ts'
 import { normalizeHeaderCell } from './headers.ts'
@@ -72,6 +73,6 @@ export function selectImportSheet(
 export function isLayoutDataRow(layout: SheetLayout, row: readonly unknown[] | undefined): boolean {
   if (!row) return false
   if (!layout.firstColumnMustBeNumeric) return true
-  const first = String(row[0] ?? '').trim()
+  const first = toTrimmedText(row[0])
   return first !== '' && Number.isFinite(Number(first))
 }

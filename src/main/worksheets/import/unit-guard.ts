@@ -1,4 +1,4 @@
-import { toTrimmedText } from '../../../shared/text.ts'
+import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import type { WorksheetColumn, WorksheetDefinition } from '../../../shared/worksheets.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
@@ -77,8 +77,4 @@ function differences(
   return texts
     .filter((text) => normalize(text) !== normalize(expected))
     .map((text) => `${label}为"${text}"，系统设置为"${expected}"`)
-}
-
-function withoutBlanks(text: string): string {
-  return text.replace(/\s+/g, '')
 }

@@ -3,7 +3,7 @@ import { describeAppendOnlyImport, salaryTableImportMode } from '../../../shared
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { incrementTownshipAllowanceForImportBatch } from '../../adjustments/index.ts'
 import { now } from '../../app/clock.ts'
-import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
+import { type Connection, quoteIdentifier, updateRow } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
 import { finishBatch, logImport, recordImportedRow, startBatch } from './batches.ts'
@@ -118,14 +118,9 @@ function updateRows(
 ) {
   for (const { action, recordId, changes } of plans) {
     if (action !== 'update' || recordId === undefined) continue
-    db.run(
-      `
-      UPDATE ${tableNameOf(worksheet)}
-      SET ${changes.map(({ columnName }) => `${quoteIdentifier(columnName)} = ?`).join(', ')},
-        md_updated_at = ?
-      WHERE id = ?`,
-      [...changes.map(({ nextValue }) => nextValue), time, recordId],
-    )
+    const values = changes.map(({ columnName, nextValue }) => [columnName, nextValue])
+    const row = { ...Object.fromEntries(values), md_updated_at: time }
+    updateRow(db, worksheet.name, recordId, row)
     const previousValues = changes.map(({ columnName, currentValue }) => [columnName, currentValue])
     recordImportedRow(db, batchId, worksheet.name, recordId, Object.fromEntries(previousValues))
   }

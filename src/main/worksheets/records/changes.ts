@@ -6,7 +6,7 @@ import {
   type WorksheetWriteResult,
 } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { insertRow, quoteIdentifier, transact } from '../../app/database/index.ts'
+import { insertRow, transact, updateRow } from '../../app/database/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows, recomputeSalaryTotalsForUpdate } from '../salary/index.ts'
 import { changesPerson, refreshStatusesAfterRecordWrite } from './statuses.ts'
@@ -42,17 +42,11 @@ export async function updateWorksheetRecord(
     const stored = db.get(`SELECT * FROM ${tableNameOf(worksheet)} WHERE id = ?`, [recordId])
     if (!stored) throw new Error(`这条记录已不在“${worksheet.name}”中，修改没有保存。请刷新后重试`)
     recomputeSalaryTotalsForUpdate(db, worksheet, recordId, changes)
-    const columns = Object.keys(changes)
-    if (!columns.length) throw new Error('没有可更新的字段')
+    if (!Object.keys(changes).length) throw new Error('没有可更新的字段')
 
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
-    db.run(
-      `
-      UPDATE ${tableNameOf(worksheet)}
-      SET ${columns.map((column) => `${quoteIdentifier(column)} = ?, `).join('')}md_updated_at = ?
-      WHERE id = ?`,
-      [...Object.values(changes), now().toISOString(), recordId],
-    )
+    const row = { ...changes, md_updated_at: now().toISOString() }
+    updateRow(db, worksheet.name, recordId, row)
     // Once more: the change may have moved the row to another month.
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
     return stored

@@ -1,3 +1,4 @@
+import { pageOf } from '../../../shared/paging.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import {
   getWorksheetLocalColumns,
@@ -15,17 +16,12 @@ import { worksheetViewFilterSql } from './views.ts'
 type Page = Pick<WorksheetRecordPage, 'limit' | 'offset'>
 type PageContent = Pick<WorksheetRecordPage, 'total' | 'rows'>
 
-const MOST_ROWS = 100_000
-
 export async function listWorksheetRecords(
   worksheetId: string,
   query: WorksheetRecordQuery = {},
 ): Promise<WorksheetRecordPage> {
   const worksheet = getWorksheetById(worksheetId)
-  const page = {
-    limit: wholeNumber(query.limit, { fallback: 100, least: 1, most: MOST_ROWS }),
-    offset: wholeNumber(query.offset, { fallback: 0, least: 0, most: Number.MAX_SAFE_INTEGER }),
-  }
+  const page = pageOf(query, { usualLimit: 100, highestLimit: 100_000 })
   const content = readPage(await getDatabase(), worksheet, query, page)
   return { worksheetId, worksheetName: worksheet.name, ...page, ...content }
 }
@@ -90,12 +86,4 @@ function readListedRows(
     [JSON.stringify(ids.slice(offset, offset + limit))],
   )
   return { total: ids.length, rows }
-}
-
-function wholeNumber(
-  value: unknown,
-  { fallback, least, most }: { fallback: number; least: number; most: number },
-): number {
-  const number = Math.trunc(Number(value ?? fallback))
-  return Number.isNaN(number) ? fallback : Math.min(Math.max(number, least), most)
 }

@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '../../../shared/text.ts'
 import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
 import { ImportFileLimits } from './limits.ts'
 import { isZip, parseWorkbook, type WorkbookReadOptions } from './parse.ts'
@@ -76,7 +77,7 @@ function withKnownEncoding(bytes: Buffer): Buffer {
 }
 
 function messageFor(error: unknown): string {
-  const reason = error instanceof Error ? error.message : String(error)
+  const reason = messageOf(error)
   if (error instanceof WorkbookRefusal) return reason
   const name = request.filePath ? `“${path.basename(request.filePath)}”` : 'Excel 文件'
   if (/password|encrypt/i.test(reason))

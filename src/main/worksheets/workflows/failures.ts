@@ -1,3 +1,4 @@
+import { pageOf } from '../../../shared/paging.ts'
 import type {
   LookupFailure,
   LookupFailurePage,
@@ -35,7 +36,8 @@ export function replaceFailures(
 }
 
 export function listLookupFailures(db: Connection, query: LookupFailureQuery): LookupFailurePage {
-  const { workflow, worksheet, search, limit, offset } = query
+  const { workflow, worksheet, search } = query
+  const { limit, offset } = pageOf(query, { usualLimit: 50, highestLimit: 500 })
   const conditions: [sql: string, parameters: string[]][] = [['1 = 1', []]]
   if (workflow) conditions.push(['workflow = ?', [workflow]])
   if (worksheet) conditions.push(['worksheet = ?', [worksheet]])
@@ -67,11 +69,7 @@ export function listLookupFailures(db: Connection, query: LookupFailureQuery): L
     WHERE ${where}
     ORDER BY created_at DESC, id DESC
     LIMIT ? OFFSET ?`,
-    [
-      ...parameters,
-      wholeNumberBetween(limit ?? 50, 1, 500),
-      wholeNumberBetween(offset ?? 0, 0, Number.MAX_SAFE_INTEGER),
-    ],
+    [...parameters, limit, offset],
   )
   return { total: count?.total ?? 0, rows }
 }
@@ -79,8 +77,4 @@ export function listLookupFailures(db: Connection, query: LookupFailureQuery): L
 function failureReasons(workflowName: string, { ok, warnings, messages }: WorkflowResult) {
   const reasons = [...warnings, ...(ok ? [] : messages)].filter((text) => text.trim())
   return reasons.length || ok ? reasons : [`${workflowName} 执行失败，未返回明细原因`]
-}
-
-function wholeNumberBetween(value: number, least: number, most: number): number {
-  return Math.min(Math.max(Math.trunc(Number(value)) || 0, least), most)
 }

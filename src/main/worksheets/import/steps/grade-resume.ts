@@ -1,4 +1,4 @@
-import { toTrimmedText } from '../../../../shared/text.ts'
+import { toTrimmedText, withoutBlanks } from '../../../../shared/text.ts'
 import { findWorksheetColumn } from '../../../../shared/worksheets.ts'
 import { type Connection, quoteIdentifier } from '../../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../definitions/index.ts'
@@ -78,8 +78,4 @@ function readIdCardsByName(db: Connection): Map<string, string[]> {
       idCards.set(key, [...(idCards.get(key) ?? []), toTrimmedText(row.idCard).toUpperCase()])
   }
   return idCards
-}
-
-function withoutBlanks(value: unknown): string {
-  return String(value ?? '').replace(/\s+/g, '')
 }

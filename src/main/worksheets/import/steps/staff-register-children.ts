@@ -1,13 +1,13 @@
 import { isPersonnelWorksheet } from '../../../../shared/personnel.ts'
-import { toTrimmedText } from '../../../../shared/text.ts'
+import { toTrimmedText, withoutBlanks } from '../../../../shared/text.ts'
 import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
 import { now } from '../../../app/clock.ts'
 import {
   type Connection,
   insertRow,
-  quoteIdentifier,
   type Row,
   transact,
+  updateRow,
 } from '../../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../definitions/index.ts'
 import { refreshPersonnelStatusesIn } from '../../identity/index.ts'
@@ -81,7 +81,7 @@ function readStaffMembers(sheet: WorkbookSheet, layout: SheetLayout): StaffMembe
     .map((row) => {
       const cells = Object.entries(CELLS).map(([name, index]) => [name, toTrimmedText(row[index])])
       const member: StaffMember = Object.fromEntries(cells)
-      return { ...member, idCard: member.idCard.replace(/\s+/g, '') }
+      return { ...member, idCard: withoutBlanks(member.idCard) }
     })
     .filter(({ idCard }) => idCard !== '')
 }
@@ -185,13 +185,8 @@ class ChildWriter {
       return
     }
     const previous = Object.fromEntries(changed.map((column) => [column, stored[column]]))
-    this.#db.run(
-      `
-      UPDATE ${tableNameOf(worksheet)}
-      SET ${changed.map((column) => `${quoteIdentifier(column)} = ?`).join(', ')}, md_updated_at = ?
-      WHERE id = ?`,
-      [...changed.map((column) => row[column]), this.#time, stored.id],
-    )
+    const changes = Object.fromEntries(changed.map((column) => [column, row[column]]))
+    updateRow(this.#db, worksheet.name, stored.id, { ...changes, md_updated_at: this.#time })
     recordImportedRow(this.#db, this.#batchId, worksheet.name, Number(stored.id), previous)
     Object.assign(stored, row)
     this.counts.updated += 1

@@ -1,7 +1,7 @@
 import { normalizeIdCardKey } from '../../../../shared/identity.ts'
-import { toTrimmedText } from '../../../../shared/text.ts'
+import { toTrimmedText, withoutBlanks } from '../../../../shared/text.ts'
 import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
-import { type Connection, quoteIdentifier, type SqlValue } from '../../../app/database/index.ts'
+import { type Connection, quoteIdentifier } from '../../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../../definitions/index.ts'
 import type { ColumnRow } from '../values.ts'
 
@@ -42,7 +42,7 @@ export function fillTownshipImportIdCards(
 
   for (const row of rows) {
     if (normalizeIdCardKey(row[idCardColumn])) continue
-    const [idCard, ...others] = idCards.get(nameKey(row[nameColumn])) ?? []
+    const [idCard, ...others] = idCards.get(withoutBlanks(row[nameColumn])) ?? []
     if (idCard && !others.length) row[idCardColumn] = idCard
   }
 }
@@ -69,7 +69,7 @@ export function fillTownshipImportUnits(
   }
 
   for (const row of rows) {
-    const [unitOfName, ...otherUnits] = unitsByName.get(nameKey(row[nameColumn ?? ''])) ?? []
+    const [unitOfName, ...otherUnits] = unitsByName.get(withoutBlanks(row[nameColumn ?? ''])) ?? []
     const unit =
       unitByIdCard.get(normalizeIdCardKey(row[idCardColumn ?? ''])) ??
       (otherUnits.length ? undefined : unitOfName)
@@ -93,7 +93,7 @@ function readPeople(db: Connection, source: PersonSource) {
       FROM ${tableNameOf(worksheet)}`)
     .map((row) => ({
       idCard: normalizeIdCardKey(row.idCard),
-      name: nameKey(row.name),
+      name: withoutBlanks(row.name),
       unit: toTrimmedText(row.unit),
     }))
 }
@@ -103,8 +103,4 @@ function firstColumn(
   fields: readonly string[],
 ): string | undefined {
   return fields.map((field) => findWorksheetColumn(worksheet, field)).find(Boolean)?.columnName
-}
-
-function nameKey(name: SqlValue): string {
-  return String(name ?? '').replace(/\s+/g, '')
 }
