@@ -1,9 +1,11 @@
 /** The process behind `startTestCore`: the real core on a scripted shell, led by its test. */
 
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { now, setNow } from '../../src/main/app/clock.ts'
 import { getDatabase, type SqlValue } from '../../src/main/app/database/index.ts'
+import { runInTurn } from '../../src/main/app/database/turns.ts'
 import { appInstance } from '../../src/main/app/instance/index.ts'
 import { startProgram } from '../../src/main/start.ts'
 import type { MainWindow, MainWindowOptions, RequestSender } from '../../src/shell/types.ts'
@@ -14,6 +16,9 @@ import { createScriptedShell, type DialogAnswer } from './scripted-shell.ts'
 const settings: CoreSettings = JSON.parse(process.env.TEST_CORE_SETTINGS ?? '{}')
 if (settings.now) setNow(new Date(settings.now))
 
+/** What a test sends after its BEGIN belongs to that transaction, as in one function of the core. */
+let continueTransaction = AsyncLocalStorage.snapshot()
+
 const test = new Peer(process, {
   request: (channel: string, ...values: unknown[]) => shell.request(channel, ...values),
   queueDialogs: (answers: DialogAnswer[]) => shell.queueDialogs(answers),
@@ -21,7 +26,14 @@ const test = new Peer(process, {
   stop: () => shell.quit(),
 
   async sql(text: string, parameters: SqlValue[]) {
-    return (await getDatabase()).all(text, parameters)
+    const db = await getDatabase()
+    const execute = () => runInTurn(db, text, () => db.all(text, parameters))
+    if (!/^\s*BEGIN\b/i.test(text)) return continueTransaction(execute)
+    const begun = execute()
+    const transaction = AsyncLocalStorage.snapshot()
+    await begun
+    continueTransaction = transaction
+    return []
   },
 
   log() {

@@ -82,6 +82,7 @@ export async function driveCore(
   async function launch(): Promise<RunningCore> {
     let next: Promise<RunningCore> | undefined
     let window: TestWindow | undefined
+    const shownBefore = shown.length
     const core = new RunningCore(
       { ...current, root, hasWindow: openWindow !== undefined },
       {
@@ -113,7 +114,8 @@ export async function driveCore(
       return core
     } catch (error) {
       if (next) return next
-      throw new Error([...shown.map(textOf), (error as Error).message].join('\n'))
+      const boxes = shown.slice(shownBefore).map(textOf)
+      throw new Error([...boxes, (error as Error).message].join('\n'))
     }
   }
 
