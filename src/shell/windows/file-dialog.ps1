@@ -1,6 +1,7 @@
 param($Request)
 Add-Type -AssemblyName System.Windows.Forms
 [Windows.Forms.Application]::EnableVisualStyles()
+$owner = & "$PSScriptRoot\owner-window.ps1"
 
 if ($Request.chooses -eq 'folder') {
   $dialog = New-Object Windows.Forms.FolderBrowserDialog
@@ -19,19 +20,9 @@ if ($Request.chooses -eq 'folder') {
   $dialog.Filter = $Request.filter
 }
 
-# An owner that lies on top: the dialog would otherwise open behind the program's window.
-$owner = New-Object Windows.Forms.Form
-$owner.TopMost = $true
-$owner.ShowInTaskbar = $false
-$owner.Opacity = 0
-$owner.StartPosition = 'CenterScreen'
-$owner.Show()
-$owner.Activate()
-
 $paths = @()
 if ($dialog.ShowDialog($owner) -eq 'OK') {
   if ($Request.chooses -eq 'folder') { $paths = @($dialog.SelectedPath) }
   else { $paths = @($dialog.FileNames) }
 }
-$owner.Close()
 @{ paths = [string[]]$paths }

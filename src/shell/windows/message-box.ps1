@@ -1,6 +1,7 @@
 param($Request)
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 [Windows.Forms.Application]::EnableVisualStyles()
+$owner = & "$PSScriptRoot\owner-window.ps1"
 
 $form = New-Object Windows.Forms.Form
 $form.Text = $Request.title
@@ -25,7 +26,7 @@ $form.Controls.Add($rows)
 $icons = @{ info = 'Information'; warning = 'Warning'; error = 'Error'; question = 'Question' }
 $icon = $icons[$Request.type]
 $picture = New-Object Windows.Forms.PictureBox
-$picture.Image = [Drawing.SystemIcons]::$icon.ToBitmap()
+$picture.Image = ([Drawing.SystemIcons]::$icon).ToBitmap()
 $picture.SizeMode = 'AutoSize'
 $rows.Controls.Add($picture)
 
@@ -60,5 +61,5 @@ for ($index = 0; $index -lt $Request.buttons.Count; $index++) {
   if ($index -eq $Request.closed) { $form.CancelButton = $button }
 }
 
-[void]$form.ShowDialog()
+[void]$form.ShowDialog($owner)
 @{ button = $form.Tag }

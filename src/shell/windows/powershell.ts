@@ -17,6 +17,8 @@ export async function runPowerShell<Answer>(
   const powershell = spawn(windowsPowerShell(process.env), powerShellArguments(script), {
     windowsHide: true,
     stdio: ['pipe', 'pipe', 'ignore'],
+    // Started from a newer PowerShell, this one would look for its own commands in that one's folders.
+    env: { ...process.env, PSModulePath: undefined },
     signal,
   })
   const ended = once(powershell, 'close')

@@ -2,7 +2,10 @@
 param([string]$Script)
 $ErrorActionPreference = 'Stop'
 try {
-  $request = [Console]::In.ReadToEnd() | ConvertFrom-Json
+  # PowerShell may have read standard input already, on behalf of this script.
+  $text = @($input) -join ''
+  if (-not $text) { $text = [Console]::In.ReadToEnd() }
+  $request = $text | ConvertFrom-Json
   $answer = @{ value = & $Script $request }
 } catch {
   $answer = @{ error = $_.Exception.GetBaseException().Message }
