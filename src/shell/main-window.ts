@@ -96,8 +96,11 @@ function preparePage({ startArguments, fixedTitle, minWidth, minHeight }: PagePr
   addEventListener('resize', () => {
     clearTimeout(resized)
     resized = window.setTimeout(() => {
-      if (outerWidth < minWidth || outerHeight < minHeight)
-        resizeTo(Math.max(outerWidth, minWidth), Math.max(outerHeight, minHeight))
+      // Enlarged letters leave many a screen smaller than that.
+      const width = Math.min(minWidth, screen.availWidth)
+      const height = Math.min(minHeight, screen.availHeight)
+      if (outerWidth < width || outerHeight < height)
+        resizeTo(Math.max(outerWidth, width), Math.max(outerHeight, height))
     }, 200)
   })
 
