@@ -37,11 +37,13 @@ export function createShell(startArguments: readonly string[]): Shell {
   let answerSafeFile = async (_request: Request) => new Response(undefined, { status: 404 })
 
   function showMessageBox(box: MessageBox, closing?: AbortSignal) {
-    const { title, message, detail, isPrinted } = box
+    const { title, message, detail, isPrinted, buttons } = box
     // Not through the console, whose lines also go to the daily log.
     if (isPrinted || !hasDisplay())
       process.stdout.write(`\n${[title, message, detail].filter(Boolean).join('\n')}\n\n`)
-    return abilities.showMessageBox(box, closing)
+    const pressed = abilities.showMessageBox(box, closing)
+    // Whoever can read it in the terminal has been told, even if no box opens.
+    return isPrinted && buttons.length === 1 ? pressed.catch(() => 0) : pressed
   }
 
   async function quit() {
@@ -50,8 +52,10 @@ export function createShell(startArguments: readonly string[]): Shell {
     events.emit('before-quit')
     await Promise.race([window?.close().catch(() => {}), sleep(longestCloseMs)])
     lock?.release()
-    if (relaunchArguments) process.send?.({ relaunchArguments })
-    process.exit()
+    const end = () => process.exit()
+    // On Windows the message would be lost if the process ended before it is out.
+    if (relaunchArguments && process.send) process.send({ relaunchArguments }, end)
+    else end()
   }
 
   for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.on(event, quit)
@@ -79,7 +83,8 @@ export function createShell(startArguments: readonly string[]): Shell {
     },
     async obtainSingleInstance() {
       lock = await lockInstance(userData, () => events.emit('second-instance'))
-      if (!lock) console.info('程序已经在运行，请使用已打开的窗口')
+      if (!lock)
+        console.info('程序已经在运行，请使用已打开的窗口。找不到时，请看它是否开在别的登录账户里')
       return lock !== undefined
     },
     on(event, listener) {

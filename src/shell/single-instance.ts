@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto'
 import { connect, createServer, type Server } from 'node:net'
-import { userInfo } from 'node:os'
 
 export interface InstanceLock {
   release(): void
 }
 
 /**
- * One process per folder and user. The lock is a named pipe, on Linux a socket without a file: both
- * vanish with their process, so a crash leaves no lock behind, and neither is a port.
+ * One process per folder, whichever of the PC's users started it: they share the data. The lock is a
+ * named pipe, on Linux a socket without a file: both vanish with their process, so a crash leaves no
+ * lock behind, and neither is a port.
  * Answers nothing when another process holds the lock; that one's `onSecondInstance` is called.
  */
 export async function lockInstance(
@@ -26,8 +26,8 @@ export async function lockInstance(
 }
 
 function lockAddress(folder: string) {
-  const owner = `${userInfo().username}\n${folder.toLowerCase()}`
-  const name = `qinghe-payroll-${createHash('sha256').update(owner).digest('hex').slice(0, 32)}`
+  const key = createHash('sha256').update(folder.toLowerCase()).digest('hex').slice(0, 32)
+  const name = `qinghe-payroll-${key}`
   return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : `\0${name}`
 }
 
