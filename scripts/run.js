@@ -7,7 +7,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, realpathSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { installDebianPackages } from './debian.js'
 
@@ -29,7 +29,8 @@ try {
 async function main() {
   const [task, ...values] = process.argv.slice(2)
   if (!arePackagesInstalled()) await installPackages()
-  if (realpathSync(process.execPath) === realpathSync(runtime)) {
+  // Windows may write the drive's letter now large, now small.
+  if (!relative(realpathSync(process.execPath), realpathSync(runtime))) {
     const { run } = await import(`./${task}.ts`)
     process.exitCode = await run(values)
   } else {
@@ -68,22 +69,33 @@ async function installPackages() {
     throw new Error(`程序不支持这台电脑的系统（${process.platform} ${process.arch}）`)
 }
 
-/** The smallest Linux installations lack a library that the program's Node.js needs. */
 function prepareRuntime() {
   const canRun = () => spawnSync(runtime, ['--version']).status === 0
+  // Always on Windows, where a program that is running can't be replaced by a newer one.
+  if (isWindows) hideRuntimeFromNpm()
   if (canRun()) return
+  // The smallest Linux installations lack a library that it needs.
   installDebianPackages(['libatomic1'])
   if (canRun()) return
-  // npm would otherwise take it for the machine's own at the next start, and fail without a word.
-  rmSync(join(project, 'node_modules/.bin/node'), { force: true })
+  hideRuntimeFromNpm()
   throw new Error(
-    '系统缺少 libatomic。请安装它（Debian：sudo apt install libatomic1），然后重新启动程序',
+    isWindows
+      ? `程序自带的 Node.js 不能运行。请确认系统是 64 位的 Windows 10 或更新的版本、杀毒软件没有拦截“${runtime}”，然后重新启动程序`
+      : '系统缺少 libatomic。请安装它（Debian：sudo apt install libatomic1），然后重新启动程序',
   )
+}
+
+/** npm takes it for the machine's own; one that is missing or can't run would fail without a word. */
+function hideRuntimeFromNpm() {
+  for (const name of ['node', 'node.cmd', 'node.ps1'])
+    rmSync(join(project, 'node_modules/.bin', name), { force: true })
 }
 
 /** Passes on what should end this process; answers the other one's exit code. */
 async function ended(child) {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
+  // Windows tells every process of a terminal by itself, and `kill` would leave no time to close.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => isWindows || child.kill(signal))
   const [code] = await once(child, 'exit')
   return code ?? 1
 }
