@@ -1,5 +1,7 @@
-import { mkdir, readdir, rename, rm, stat, utimes } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { renamePatiently } from '../src/main/app/files.ts'
 
 const project = resolve(import.meta.dirname, '..')
 const built = join(project, 'dist')
@@ -27,17 +29,20 @@ export async function preparePages() {
   await utimes(join(fresh, 'index.html'), startedAt, startedAt)
   // Swapped in whole: a running program never meets half of the pages.
   const old = `${fresh}-old`
-  await rename(built, old).catch(() => {})
-  await rename(fresh, built)
+  if (existsSync(built)) renamePatiently(built, old)
+  renamePatiently(fresh, built)
   await rm(old, { recursive: true, force: true })
 }
 
-/** Folders count too: a deleted file leaves no other trace. */
+/**
+ * Folders count too: a deleted file leaves no other trace. By the time at which the disk got them:
+ * files unpacked from an archive keep their own, older one.
+ */
 async function newestChange() {
   const below = await Promise.all(sourceFolders.map(filesBelow))
   const paths = [...sourceFolders, ...sourceFiles, ...below.flat()]
   const changes = await Promise.all(paths.map((path) => stat(join(project, path))))
-  return Math.max(...changes.map(({ mtimeMs }) => mtimeMs))
+  return Math.max(...changes.map(({ ctimeMs }) => ctimeMs))
 }
 
 async function filesBelow(folder: string) {

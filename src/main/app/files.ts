@@ -10,10 +10,22 @@ export function replaceFile(target: string, content: string | Uint8Array) {
   try {
     writeFileSync(draft, bytes, { flag: 'wx', flush: true })
     if (!readFileSync(draft).equals(bytes)) throw new Error('写入后读回的内容不一致')
-    renameSync(draft, target)
+    renamePatiently(draft, target)
   } catch (cause) {
     throw new Error(`“${base}”没有保存。请确认该文件没有打开、磁盘还有空间，然后重试`, { cause })
   } finally {
     rmSync(draft, { force: true })
   }
+}
+
+/** A virus scanner looks into every new file, and Windows renames nothing that is open. */
+export function renamePatiently(from: string, to: string) {
+  for (let tries = 1; ; tries++)
+    try {
+      return renameSync(from, to)
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (tries === 20 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100)
+    }
 }

@@ -1,8 +1,9 @@
 import { mkdirSync } from 'node:fs'
-import { readdir, rename, stat, utimes } from 'node:fs/promises'
+import { readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import type { BackupFileEntry } from '../../shared/backups.ts'
 import { now } from '../app/clock.ts'
+import { renamePatiently } from '../app/files.ts'
 import { dataRootPath } from '../app/instance/index.ts'
 
 /** A backup that is still being written; only a kill leaves one behind. */
@@ -33,7 +34,7 @@ export async function listBackupFolder(
 /** Gives a finished backup its name, and the program's time, by which its age is judged. */
 export async function publishBackup(draft: string, target: string): Promise<BackupFileEntry> {
   await utimes(draft, now(), now())
-  await rename(draft, target)
+  renamePatiently(draft, target)
   return describeBackup(target)
 }
 
