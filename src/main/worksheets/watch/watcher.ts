@@ -48,7 +48,7 @@ export async function watchImportFolder() {
   watcher = watch(importFolderPath(), {
     depth: 0,
     ignoreInitial: true,
-    ignored: (path) => [importedFolder(), importFailedFolder()].includes(path),
+    ignored: [importedFolder(), importFailedFolder()],
     awaitWriteFinish: { stabilityThreshold: SETTLED_AFTER_MS, pollInterval: SETTLE_CHECK_MS },
   })
     .on('add', enqueueWatchedImportFile)
