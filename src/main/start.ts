@@ -38,6 +38,7 @@ export async function startProgram(shell: Shell): Promise<void> {
     if (reason === 'failed') await refuseWithoutBusinessRoot(message)
     await openProgram(shell)
   } catch (error) {
+    process.exitCode = 1
     if (!(error instanceof StartStopped)) await explainUnexpected(shell, error)
     shell.quit()
   }
