@@ -58,14 +58,15 @@ async function hashUnlessKnown(secret?: string, hash?: string) {
 /** Stored only after it was shown: a start that ends in between simply makes another one. */
 async function introduceRandomPassword(): Promise<string> {
   const password = String(randomInt(1_000_000)).padStart(6, '0')
-  const command =
+  const [terminal, command] =
     process.platform === 'win32'
-      ? "$env:PAYROLL_LOGIN_PASSWORD='新密码'; npm start"
-      : "PAYROLL_LOGIN_PASSWORD='新密码' npm start"
+      ? // “npm” alone is a script, which PowerShell refuses unless somebody has allowed scripts.
+        ['PowerShell', "$env:PAYROLL_LOGIN_PASSWORD='新密码'; npm.cmd start"]
+      : ['终端', "PAYROLL_LOGIN_PASSWORD='新密码' npm start"]
   const message = `本机的登录密码是 ${password}`
   const detail = `用户 admin、payroll、reimbursement、viewer 都用它登录。请现在记下，以后不再显示。
 
-要换成别的密码，或者忘记了密码：退出程序，在终端里用下面的命令启动一次。
+要换成别的密码，或者忘记了密码：退出程序，在程序所在的文件夹里打开${terminal}，用下面的命令启动一次。
 ${command}`
   const box = { type: 'info', title: '请记下登录密码', message, detail, isPrinted: true } as const
   await shell().showMessageBox({ ...box, buttons: ['已记下'] })
