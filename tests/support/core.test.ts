@@ -36,6 +36,17 @@ test('other programs drive a core line by line', async () => {
   assert.deepEqual(refused, { id: 4, ok: false, error: '当前用户缺少权限：core.read' })
   const lineSeparator = await call(5, 'sql', "SELECT 'a\u2028b' AS text")
   assert.deepEqual(lineSeparator.value, [{ text: 'a\u2028b' }])
+
+  const lines = [
+    { id: 6, call: 'login' },
+    { id: 7, call: 'request', args: ['app:list-workflows'] },
+    { id: 8, call: 'stop' },
+  ]
+  program.stdin.write(lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
+  for (const { id } of lines) {
+    const answer = JSON.parse((await answers.next()).value as string)
+    assert.deepEqual([answer.id, answer.ok], [id, true])
+  }
   program.stdin.end()
   assert.equal((await answers.next()).done, true)
 })

@@ -197,8 +197,16 @@ async function serveLines() {
     }
   }
 
+  // Lines may overlap, as a page's requests do; but a login, say, counts for every line after it.
+  const turn = /"call":\s*"(start|login|logout|restart|stop)"|"auth:log(in|out)"/
   const answers: Promise<void>[] = []
-  for await (const line of linesOf(process.stdin)) answers.push(serve(line))
+  let lastTurn = Promise.resolve()
+  for await (const line of linesOf(process.stdin)) {
+    const isTurn = turn.test(line)
+    const answer = (isTurn ? Promise.all(answers) : lastTurn).then(() => serve(line))
+    if (isTurn) lastTurn = answer
+    answers.push(answer)
+  }
   await Promise.all(answers)
   for (const core of await Promise.allSettled(cores))
     if (core.status === 'fulfilled') await core.value.stop()

@@ -189,11 +189,14 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
 /** Like the project's own, but with worksheet definitions that the program may rewrite. */
 function shippedData(root: string): string {
   const folder = join(root, 'shipped')
-  if (!existsSync(folder)) {
+  if (existsSync(folder)) return folder
+  try {
     cpSync(join(projectFolder, 'docs', 'data'), join(folder, 'docs', 'data'), { recursive: true })
-    for (const name of ['installer', 'resources'])
-      symlinkSync(join(projectFolder, name), join(folder, name), 'junction')
+  } catch {
+    return projectFolder // The drive can't be written, which the program itself has to find out.
   }
+  for (const name of ['installer', 'resources'])
+    symlinkSync(join(projectFolder, name), join(folder, name), 'junction')
   return folder
 }
 
