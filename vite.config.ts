@@ -1,8 +1,9 @@
+import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 
 export default defineConfig({
-  root: 'src/ui',
+  root: join(import.meta.dirname, 'src/ui'),
   plugins: [vue()],
   build: {
     outDir: '../../dist',
