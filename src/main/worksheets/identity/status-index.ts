@@ -11,6 +11,7 @@ import { now } from '../../app/clock.ts'
 import {
   type Connection,
   columnNamesOf,
+  insertRow,
   quoteIdentifier,
   type SqlValue,
 } from '../../app/database/index.ts'
@@ -41,12 +42,14 @@ export function rebuildPersonnelStatusIndex(
   else db.run('DELETE FROM personnel_status_index WHERE id_card = ?', [personKey])
   for (const [idCard, { name, status, worksheets }] of people) {
     const isConflict = worksheets.has('在职工资') && worksheets.has('退休工资')
-    db.run(
-      `INSERT INTO personnel_status_index
-        (id_card, name, status, source_tables, is_conflict, updated_at)
-      VALUES (?, ?, ?, ?, ?, ?)`,
-      [idCard, name, status, [...worksheets].join(','), isConflict, time],
-    )
+    insertRow(db, 'personnel_status_index', {
+      id_card: idCard,
+      name,
+      status,
+      source_tables: [...worksheets].join(','),
+      is_conflict: isConflict,
+      updated_at: time,
+    })
   }
   const idsWith = (wanted: PersonnelStatus) =>
     new Set([...people].filter(([, { status }]) => status === wanted).map(([idCard]) => idCard))

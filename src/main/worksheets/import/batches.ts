@@ -1,6 +1,6 @@
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { type Connection, insertRow, type Row } from '../../app/database/index.ts'
+import { type Connection, insertRow, type Row, updateRow } from '../../app/database/index.ts'
 
 interface FinishedBatch {
   rowCount: number
@@ -24,17 +24,12 @@ export function startBatch(
 }
 
 export function finishBatch(db: Connection, batchId: number, { rowCount, message }: FinishedBatch) {
-  db.run(
-    `
-    UPDATE import_batches
-    SET status = 'imported', row_count = ?, message = ?
-    WHERE id = ?`,
-    [rowCount, message, batchId],
-  )
+  const changes = { status: 'imported', row_count: rowCount, message }
+  updateRow(db, 'import_batches', batchId, changes)
 }
 
 export function markWaitingFile(db: Connection, batchId: number, waitingFile: string) {
-  db.run('UPDATE import_batches SET waiting_file = ? WHERE id = ?', [waitingFile, batchId])
+  updateRow(db, 'import_batches', batchId, { waiting_file: waitingFile })
 }
 
 /** The trace of an import whose rows were rolled back. */
@@ -45,10 +40,7 @@ export function recordFailedBatch(
   message: string,
 ) {
   const batchId = startBatch(db, fileName, worksheet, now().toISOString())
-  db.run(`UPDATE import_batches SET status = 'failed', message = ? WHERE id = ?`, [
-    message,
-    batchId,
-  ])
+  updateRow(db, 'import_batches', batchId, { status: 'failed', message })
 }
 
 /** Records that an import changed a row; `previousValues` only where the row was there before. */
@@ -59,18 +51,13 @@ export function recordImportedRow(
   recordId: number,
   previousValues?: Row,
 ) {
-  db.run(
-    `
-    INSERT INTO import_batch_rows (batch_id, worksheet_name, record_id, action, previous_values)
-    VALUES (?, ?, ?, ?, ?)`,
-    [
-      batchId,
-      worksheetName,
-      recordId,
-      previousValues ? 'update' : 'insert',
-      previousValues ? JSON.stringify(previousValues) : null,
-    ],
-  )
+  insertRow(db, 'import_batch_rows', {
+    batch_id: batchId,
+    worksheet_name: worksheetName,
+    record_id: recordId,
+    action: previousValues ? 'update' : 'insert',
+    previous_values: previousValues && JSON.stringify(previousValues),
+  })
 }
 
 /** A line of the import log that the pages show; a failed attempt has no batch. */

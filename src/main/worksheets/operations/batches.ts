@@ -1,4 +1,4 @@
-import type { Connection } from '../../app/database/index.ts'
+import { type Connection, insertRow } from '../../app/database/index.ts'
 
 export type OperationBatchKind =
   | 'worksheet.delete-record'
@@ -36,10 +36,11 @@ export interface OperationBatch {
 /** Records an operation inside the caller's transaction and answers its id. */
 export function insertOperationBatch(db: Connection, batch: OperationBatch): number {
   const { kind, targetType, targetName, reason, meta } = batch
-  return db.run(
-    `
-    INSERT INTO operation_batches (kind, target_type, target_name, reason, meta_json)
-    VALUES (?, ?, ?, ?, ?)`,
-    [kind, targetType, targetName, reason, meta && JSON.stringify(meta)],
-  ).lastId
+  return insertRow(db, 'operation_batches', {
+    kind,
+    target_type: targetType,
+    target_name: targetName,
+    reason,
+    meta_json: meta && JSON.stringify(meta),
+  })
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { messageOf } from '../../../shared/text.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { type Connection, insertRow } from '../../app/database/index.ts'
 
 export type FileOperationAction =
   | 'move-to-archive'
@@ -34,23 +34,17 @@ interface FileInspection {
 export function logFileOperation(db: Connection, operation: FileOperation) {
   const { batchId, action, filePath, targetPath, snapshotPath, fileLabel, error } = operation
   const file = statFileForLog(snapshotPath || filePath)
-  db.run(
-    `
-    INSERT INTO file_operation_logs
-      (batch_id, action, file_path, target_path, file_label, existed, file_size, sha256, error)
-    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    [
-      batchId,
-      action,
-      filePath,
-      targetPath,
-      fileLabel,
-      file.existed,
-      file.size,
-      file.sha256,
-      error ? messageOf(error) : file.error,
-    ],
-  )
+  insertRow(db, 'file_operation_logs', {
+    batch_id: batchId,
+    action,
+    file_path: filePath,
+    target_path: targetPath,
+    file_label: fileLabel,
+    existed: file.existed,
+    file_size: file.size,
+    sha256: file.sha256,
+    error: error ? messageOf(error) : file.error,
+  })
 }
 
 function statFileForLog(path: string): FileInspection {

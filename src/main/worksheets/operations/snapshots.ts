@@ -2,8 +2,10 @@ import { randomUUID } from 'node:crypto'
 import {
   type Connection,
   columnNamesOf,
+  insertRow,
   quoteIdentifier,
   type SqlValue,
+  updateRow,
 } from '../../app/database/index.ts'
 import { getSetting, setSetting } from '../../app/settings/index.ts'
 
@@ -80,21 +82,15 @@ export function insertRecordChange(
   change: ChangeTarget & { recordId: unknown; beforeValues?: object; afterValues?: object },
 ) {
   const { batchId, tableName, worksheetName, recordId, action, beforeValues, afterValues } = change
-  db.run(
-    `
-    INSERT INTO record_change_logs
-      (batch_id, table_name, worksheet_name, record_id, action, before_values, after_values)
-    VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    [
-      batchId,
-      tableName,
-      worksheetName,
-      Number(recordId) || null,
-      action,
-      beforeValues && JSON.stringify(beforeValues),
-      afterValues && JSON.stringify(afterValues),
-    ],
-  )
+  insertRow(db, 'record_change_logs', {
+    batch_id: batchId,
+    table_name: tableName,
+    worksheet_name: worksheetName,
+    record_id: Number(recordId) || null,
+    action,
+    before_values: beforeValues && JSON.stringify(beforeValues),
+    after_values: afterValues && JSON.stringify(afterValues),
+  })
 }
 
 /** Names this installation: only the one that deleted rows may restore them. */
@@ -114,5 +110,5 @@ function stampRestoreOrigin(db: Connection, batchId: number) {
   if (!batch) throw new Error('删除操作缺少留痕批次，已停止')
   const restoreOrigin = getRecycleOriginId(db, { create: true })
   const meta = { ...JSON.parse(batch.meta ?? '{}'), restoreOrigin }
-  db.run('UPDATE operation_batches SET meta_json = ? WHERE id = ?', [JSON.stringify(meta), batchId])
+  updateRow(db, 'operation_batches', batchId, { meta_json: JSON.stringify(meta) })
 }

@@ -11,6 +11,7 @@ import {
   insertRow,
   type Row,
   transact,
+  updateRow,
 } from '../../app/database/index.ts'
 import { getWorksheetByName, loadWorksheetDefinitions } from '../definitions/index.ts'
 import { readWorksheetIdentityRows, refreshPersonnelStatusesIn } from '../identity/index.ts'
@@ -61,10 +62,7 @@ export function transferActiveEmployeeToRetired(
       insertedRetiredSyncUids: inserted.map(({ syncUid }) => syncUid),
     }
     // Takes the place of the mark by which the recycle bin would restore only half of the transfer.
-    db.run('UPDATE operation_batches SET meta_json = ? WHERE id = ?', [
-      JSON.stringify(meta),
-      batchId,
-    ])
+    updateRow(db, 'operation_batches', batchId, { meta_json: JSON.stringify(meta) })
     refreshPersonnelStatusesIn(db)
     return {
       ...preview,

@@ -5,7 +5,7 @@ import type {
   LookupFailureQuery,
   WorkflowResult,
 } from '../../../shared/workflows.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { type Connection, insertRow } from '../../app/database/index.ts'
 
 export function listFailureIds(db: Connection, workflowName: string): number[] {
   return db
@@ -26,13 +26,16 @@ export function replaceFailures(
   // The workflow may have recorded its failures itself, in more detail.
   if (listFailureIds(db, workflowName).length) return
   for (const reason of failureReasons(workflowName, result))
-    db.run(
-      `
-      INSERT INTO lookup_failures
-        (workflow, worksheet, id_card, name, lookup_table, lookup_key, lookup_value, reason)
-      VALUES (?, '工作流', '', '', '', '', '', ?)`,
-      [workflowName, reason],
-    )
+    insertRow(db, 'lookup_failures', {
+      workflow: workflowName,
+      worksheet: '工作流',
+      id_card: '',
+      name: '',
+      lookup_table: '',
+      lookup_key: '',
+      lookup_value: '',
+      reason,
+    })
 }
 
 export function listLookupFailures(db: Connection, query: LookupFailureQuery): LookupFailurePage {

@@ -1,5 +1,5 @@
 import type { WorkflowResult, WorkflowRunResult } from '../../../shared/workflows.ts'
-import { getDatabase, transact } from '../../app/database/index.ts'
+import { getDatabase, insertRow, transact } from '../../app/database/index.ts'
 import { trackRunningOperation } from '../../app/requests/index.ts'
 import { listIdentityDuplicateIssues } from '../identity/index.ts'
 import { listFailureIds, replaceFailures } from './failures.ts'
@@ -60,11 +60,12 @@ function isPaused(result: PausedResult): boolean {
 
 function recordRun({ workflowName, ok, affectedRows, messages, warnings }: WorkflowRunResult) {
   return transact((db) =>
-    db.run(
-      `
-      INSERT INTO workflow_runs (workflow_name, ok, affected_rows, messages, warnings)
-      VALUES (?, ?, ?, ?, ?)`,
-      [workflowName, ok, affectedRows, JSON.stringify(messages), JSON.stringify(warnings)],
-    ),
+    insertRow(db, 'workflow_runs', {
+      workflow_name: workflowName,
+      ok,
+      affected_rows: affectedRows,
+      messages: JSON.stringify(messages),
+      warnings: JSON.stringify(warnings),
+    }),
   )
 }
