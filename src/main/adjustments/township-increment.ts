@@ -9,7 +9,7 @@ import { getWorksheetByName, tableNameOf } from '../worksheets/definitions/index
 const WORKFLOW_NAME = '调整乡镇补贴'
 const LAST_YEAR_KEY = 'township_allowance_last_annual_increase_year'
 
-export interface TownshipYearlyIncrement extends Omit<WorkflowResult, 'ok'> {
+interface TownshipYearlyIncrement extends Omit<WorkflowResult, 'ok'> {
   /** False when this year's increment was done before. */
   applied: boolean
   year: number

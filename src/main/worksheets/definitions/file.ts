@@ -7,7 +7,8 @@ import { shell } from '../../app/environment.ts'
 import { replaceFile } from '../../app/files.ts'
 
 const DEFINITIONS_FILE = path.join('docs', 'data', 'worksheets-retained.json')
-const PROGRAM_FOLDER = path.resolve(import.meta.dirname, '../../../..')
+/** The last place to look for shipped data, wherever the program was started from. */
+export const PROGRAM_FOLDER = path.resolve(import.meta.dirname, '../../../..')
 
 let kept: { shell: Shell; definitions: WorksheetDefinition[] } | undefined
 

@@ -10,6 +10,7 @@ import {
   runInTransaction,
 } from '../../app/database/index.ts'
 import { shell } from '../../app/environment.ts'
+import { PROGRAM_FOLDER } from './file.ts'
 
 export const LOOKUP_WORKSHEET_NAMES = [
   '岗位工资对照',
@@ -17,8 +18,6 @@ export const LOOKUP_WORKSHEET_NAMES = [
   '乡镇工作年限对照',
   '学校对照表',
 ]
-
-const PROGRAM_FOLDER = path.resolve(import.meta.dirname, '../../../..')
 
 /** Fills the lookup worksheets that are empty; what a user has entered there stays as it is. */
 export function seedLookupWorksheets(db: Connection) {

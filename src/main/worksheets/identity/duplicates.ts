@@ -21,7 +21,8 @@ export interface IdentityKey {
 }
 
 const IDENTITY_FIELD_NAMES = ['身份证号码', '身份证号', '证件号码*', '证件号码']
-const IDENTITY_EXEMPT_WORKSHEET_IDS = [
+/** Of education, certificates, teaching and career: several rows for each person. */
+export const PERSONNEL_CHILD_WORKSHEET_IDS = [
   'local-hr-edu',
   'local-hr-cert',
   'local-hr-teach',
@@ -51,7 +52,7 @@ export function findIdentityDuplicateIssues(db: Connection): IdentityDuplicateIs
 /** True for worksheets that hold a history or a list of things per person. */
 export function mayRepeatPeople({ worksheetId, name }: WorksheetDefinition): boolean {
   return (
-    IDENTITY_EXEMPT_WORKSHEET_IDS.includes(worksheetId) || HISTORY_WORKSHEET_NAMES.includes(name)
+    PERSONNEL_CHILD_WORKSHEET_IDS.includes(worksheetId) || HISTORY_WORKSHEET_NAMES.includes(name)
   )
 }
 

@@ -4,6 +4,7 @@ import { findIdentityDuplicateIssues, type IdentityDuplicateIssue } from './dupl
 import { refreshPersonnelStatusesIn } from './status.ts'
 import { rebuildPersonnelStatusIndex } from './status-index.ts'
 
+export { PERSONNEL_CHILD_WORKSHEET_IDS } from './duplicates.ts'
 export { createIdentityAndStatusIndexes, createIdentityUniqueIndexes } from './indexes.ts'
 export {
   applyPersonnelStatusToRows,

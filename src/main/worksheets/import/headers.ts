@@ -13,7 +13,7 @@ const HEADER_ALIASES: Record<string, Record<string, string>> = {
 
 const SEARCHED_ROWS = 30
 
-export type TextRow = readonly (string | null)[]
+type TextRow = readonly (string | null)[]
 
 export interface HeaderRow {
   index: number

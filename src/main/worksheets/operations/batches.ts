@@ -1,6 +1,6 @@
 import { type Connection, insertRow } from '../../app/database/index.ts'
 
-export type OperationBatchKind =
+type OperationBatchKind =
   | 'worksheet.delete-record'
   | 'worksheet.delete-records'
   | 'worksheet.clear'

@@ -3,7 +3,7 @@ import { closeSync, openSync, readSync, statSync } from 'node:fs'
 import { messageOf } from '../../../shared/text.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
 
-export type FileOperationAction =
+type FileOperationAction =
   | 'move-to-archive'
   | 'skip-delete-generated'
   | 'delete-generated'

@@ -9,7 +9,7 @@ import {
 } from '../../app/database/index.ts'
 import { getSetting, setSetting } from '../../app/settings/index.ts'
 
-export type RecordChangeAction =
+type RecordChangeAction =
   | 'delete'
   | 'clear'
   | 'wipe'

@@ -4,16 +4,11 @@ import {
 } from '../../../shared/worksheets.ts'
 import { getDatabase, quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
+import { PERSONNEL_CHILD_WORKSHEET_IDS } from '../identity/index.ts'
 
-const PERSONNEL_CHILD_WORKSHEET_IDS = [
-  'local-hr-edu',
-  'local-hr-cert',
-  'local-hr-teach',
-  'local-hr-work',
-]
 const ID_CARD_FIELD = '教职工身份证号'
 
-/** What the worksheets of education, certificates, teaching and career hold of a person. */
+/** What the child worksheets hold of a person. */
 export async function listPersonnelChildRecords(
   idCard: string,
 ): Promise<PersonnelChildRecordGroup[]> {

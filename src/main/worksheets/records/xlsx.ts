@@ -4,9 +4,9 @@ import { setImmediate } from 'node:timers/promises'
 import { assertDevIsolatedPath } from '../../app/development/index.ts'
 import { replaceFile } from '../../app/files.ts'
 
-export type SheetRow = readonly unknown[]
+type SheetRow = readonly unknown[]
 
-export interface XlsxTableColumn {
+interface XlsxTableColumn {
   header: string
   key: string
   width?: number

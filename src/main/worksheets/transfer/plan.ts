@@ -5,7 +5,7 @@ import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/w
 import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
 
-export interface RetirementTransferPlan {
+interface RetirementTransferPlan {
   preview: RetirementTransferPreview
   /** The person's rows of 在职工资, by batch. */
   activeRows: SalaryRow[]

@@ -9,7 +9,7 @@ import { readWorkbookDetectionFacts, type WorkbookDetectionFacts } from './facts
 import { type FolderFile, listWatchFolderWorkbooks, newestFirst } from './files.ts'
 import { detectPersonnelFundingTableLayout } from './funding-table.ts'
 
-export type MonthlySourceKind = 'temporary-payroll' | 'salary' | 'social' | 'tax'
+type MonthlySourceKind = 'temporary-payroll' | 'salary' | 'social' | 'tax'
 
 /** The feature that takes the file as it is; such a file must not be imported into a worksheet. */
 export async function routeFeatureInputFile(

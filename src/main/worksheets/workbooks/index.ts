@@ -8,8 +8,6 @@ export {
 } from './limits.ts'
 export { readExternalWorkbook, readWorkbookBuffer, readWorkbookModel } from './read.ts'
 export {
-  type CellRange,
-  type CellValue,
   cellValue,
   excelCellToValue,
   findSheet,

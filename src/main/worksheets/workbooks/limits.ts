@@ -12,7 +12,7 @@ export const ImportFileLimits = {
   readTimeoutMs: 30_000,
 } as const
 
-export type ImportFileLimitOverrides = { [Name in keyof typeof ImportFileLimits]?: number }
+type ImportFileLimitOverrides = { [Name in keyof typeof ImportFileLimits]?: number }
 
 export async function assertFileWithinImportLimit(
   filePath: string,

@@ -19,21 +19,21 @@ export interface WorkbookSheet {
   columns?: { pixelWidth?: number; isHidden: boolean }[]
 }
 
-export interface FailedCell {
+interface FailedCell {
   row: number
   column: number
   /** The error as the cell shows it; absent for a formula without result. */
   error?: string
 }
 
-export interface CellRange {
+interface CellRange {
   firstRow: number
   firstColumn: number
   lastRow: number
   lastColumn: number
 }
 
-export type CellValue = string | number | boolean | Date | null
+type CellValue = string | number | boolean | Date | null
 
 export function findSheet(workbook: Workbook, name: string): WorkbookSheet | undefined {
   return workbook.sheets.find((sheet) => sheet.name === name)
