@@ -9,7 +9,7 @@ import { salaryApi } from '../bridge.ts'
 import { confirmDeed, errorMessage, showError, showToast } from '../kit/index.ts'
 import { activeWorksheet, deselect, loadWorksheetRecords } from './page-state.ts'
 import { withProgress } from './progress.ts'
-import { type BatchChange, recordIds } from './selection.ts'
+import { type BatchChange, idsOf } from './selection.ts'
 
 /** What the user does with the records of the worksheet shown. */
 
@@ -30,7 +30,7 @@ export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
   const { row } = recordForm
   recordForm.isSaving = true
   await change('保存失败', async ({ worksheetId }) => {
-    if (row) await salaryApi.updateWorksheetRecord(worksheetId, Number(row.id), values)
+    if (row) await salaryApi.updateWorksheetRecord(worksheetId, row.id, values)
     else await salaryApi.createWorksheetRecord(worksheetId, values)
     recordForm.isOpen = false
     return row ? '已更新' : '已新增'
@@ -39,7 +39,7 @@ export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
 }
 
 export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
-  const [recordId] = recordIds([row])
+  const [recordId] = idsOf([row])
   const isConfirmed =
     recordId &&
     (await confirmDeed({ title: '删除确认', message: '确定删除该条记录吗？', deed: '删除' }))

@@ -4,13 +4,13 @@ import { salaryApi } from '../bridge.ts'
 import { confirmDeed, showError, showToast } from '../kit/index.ts'
 import { deselect } from './page-state.ts'
 import { change } from './record-changes.ts'
-import { recordIds } from './selection.ts'
+import { idsOf } from './selection.ts'
 
 let isRetiring = false
 
 /** Moves everything a person has in 在职工资 to 退休工资. */
 export async function retireEmployee(row: WorksheetRecordRow): Promise<void> {
-  const [recordId] = recordIds([row])
+  const [recordId] = idsOf([row])
   if (isRetiring || !recordId) return
   isRetiring = true
   try {

@@ -9,7 +9,7 @@ export interface BatchChange {
 }
 
 /** Of the records that the store knows by a number. */
-export function recordIds(rows: readonly { id: unknown }[]): number[] {
+export function idsOf(rows: readonly { id: unknown }[]): number[] {
   return rows.map(({ id }) => Number(id)).filter((id) => Number.isFinite(id) && id > 0)
 }
 
