@@ -1,7 +1,12 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { type Connection, closeDatabase, getDatabase } from '../../src/main/app/database/index.ts'
+import {
+  type Connection,
+  closeDatabase,
+  getDatabase,
+  type Row,
+} from '../../src/main/app/database/index.ts'
 import { useShell } from '../../src/main/app/environment.ts'
 import { ensureBusinessFolders } from '../../src/main/app/instance/index.ts'
 import {
@@ -15,6 +20,10 @@ export interface TestBusiness {
   root: string
   shell: ScriptedShell
   db: Connection
+  /** The rows that a query selects, each as the list of its values. */
+  table(sql: string): unknown[][]
+  /** The rows of a table in their order, as records of the named columns. */
+  rowsOf(tableName: string, columns: string): Row[]
   close(): Promise<void>
   [Symbol.asyncDispose](): Promise<void>
 }
@@ -35,5 +44,9 @@ export async function openBusiness(
     await closeDatabase()
     await rm(root, { recursive: true, force: true })
   }
-  return { root, shell, db, close, [Symbol.asyncDispose]: close }
+  const table = (sql: string) => db.all(sql).map((row) => Object.values(row))
+  const rowsOf = (tableName: string, columns: string) =>
+    // Spread, because the driver's own records equal no others.
+    db.all(`SELECT ${columns} FROM "${tableName}" ORDER BY id`).map((row) => ({ ...row }))
+  return { root, shell, db, table, rowsOf, close, [Symbol.asyncDispose]: close }
 }

@@ -7,7 +7,7 @@ import {
 } from './township-increment.ts'
 
 const business = await openBusiness()
-const { db } = business
+const { db, table } = business
 after(() => business.close())
 beforeEach(() =>
   db.exec(`
@@ -23,9 +23,7 @@ beforeEach(() =>
 )
 
 const rows = () =>
-  db
-    .all('SELECT 姓名, 工龄, 乡镇工作年限, 原标准, 新标准, 执行时间 FROM 乡镇补贴 ORDER BY id')
-    .map((row) => Object.values(row))
+  table('SELECT 姓名, 工龄, 乡镇工作年限, 原标准, 新标准, 执行时间 FROM 乡镇补贴 ORDER BY id')
 
 test('the first start of a year adds the years that have passed', async () => {
   const today = new Date(2024, 0, 2)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
-import { type Connection, closeDatabase, getDatabase } from '../../app/database/index.ts'
+import { closeDatabase, getDatabase } from '../../app/database/index.ts'
 import { listIdentityDuplicateIssues, refreshAllPersonnelStatuses } from './index.ts'
 
 const [LIN, ZHOU, WU, QIAN, SUN] = [
@@ -14,7 +14,7 @@ const [LIN, ZHOU, WU, QIAN, SUN] = [
 
 test('the salary worksheets decide where a person stands', async () => {
   await using business = await openBusiness()
-  const { db } = business
+  const { db, table } = business
   db.exec(`
     INSERT INTO 在职工资 (姓名, 证件号码) VALUES ('', '110101 19800101,001x'), ('林一', '${LIN}');
     INSERT INTO 退休工资 (姓名, 证件号码) VALUES ('林一', '${LIN}'), ('周二', '${ZHOU}');
@@ -25,8 +25,7 @@ test('the salary worksheets decide where a person stands', async () => {
   await refreshAllPersonnelStatuses()
 
   assert.deepEqual(
-    valuesOf(
-      db,
+    table(
       `SELECT id_card, name, status, source_tables, is_conflict
       FROM personnel_status_index ORDER BY id_card`,
     ),
@@ -37,7 +36,7 @@ test('the salary worksheets decide where a person stands', async () => {
     ],
   )
   const statuses = `SELECT 人员状态, md_updated_at = 'before' FROM 人事信息 ORDER BY id`
-  assert.deepEqual(valuesOf(db, statuses), [
+  assert.deepEqual(table(statuses), [
     ['在职', 1],
     ['退休', 0],
     ['其他', 0],
@@ -46,7 +45,7 @@ test('the salary worksheets decide where a person stands', async () => {
   ])
   db.exec(`UPDATE 人事信息 SET md_updated_at = 'before'`)
   await refreshAllPersonnelStatuses()
-  assert.deepEqual(valuesOf(db, `SELECT DISTINCT md_updated_at FROM 人事信息`), [['before']])
+  assert.deepEqual(table(`SELECT DISTINCT md_updated_at FROM 人事信息`), [['before']])
 })
 
 test('a person has one row per worksheet, or per pay batch, or as many as a history needs', async () => {
@@ -90,7 +89,3 @@ test('duplicates of an older database are listed and do not stop the start', asy
     { worksheetName: '在职工资', identityFieldName: '证件号码', idCard: SUN, count: 2 },
   ])
 })
-
-function valuesOf(db: Connection, sql: string): unknown[][] {
-  return db.all(sql).map((row) => Object.values(row))
-}

@@ -5,14 +5,13 @@ import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { setNow } from '../../app/clock.ts'
-import type { Row } from '../../app/database/index.ts'
 import { OperationBusyError } from '../../app/requests/index.ts'
 import { writeJsonSetting } from '../../app/settings/index.ts'
 import { detectImportWorksheet, importWorksheetFile, previewWorksheetImport } from './index.ts'
 
 const business = await openBusiness()
-const { db } = business
-after(business.close)
+const { db, rowsOf } = business
+after(() => business.close())
 
 const UNIT = { 单位编码: '012345', 单位名称: '青禾中心学校' }
 const [ZHANG, LI, WANG] = ['110101199001010011', '110101199002020022', '110101195003030033']
@@ -62,8 +61,6 @@ const retired = (姓名: string, 证件号码: string | null, 备注一 = '') =>
 
 const importSalaries = async (rows: Records) =>
   importWorksheetFile(await file(rows), 'salary-active', { integratedAutoConfirm: true })
-const table = (name: string, columns: string): Row[] =>
-  db.all(`SELECT ${columns} FROM "${name}" ORDER BY id`).map((row) => ({ ...row }))
 
 test('new people come in, with the status that the salary worksheets give them', async () => {
   await importSalaries([salary('张三', ZHANG)])
@@ -73,11 +70,11 @@ test('new people come in, with the status that the salary worksheets give them',
   ]
   const result = await importWorksheetFile(await file(people), 'local-hr-info')
   assert.equal(result.message, '导入 2 行到 人事信息；新增 2 行，更新 0 行，未变化跳过 0 行')
-  assert.deepEqual(table('人事信息', '姓名, 人员状态'), [
+  assert.deepEqual(rowsOf('人事信息', '姓名, 人员状态'), [
     { 姓名: '张三', 人员状态: '在职' },
     { 姓名: '李四', 人员状态: '调出' },
   ])
-  assert.deepEqual(table('import_logs', 'file_name, worksheet_name, ok, imported_rows').at(-1), {
+  assert.deepEqual(rowsOf('import_logs', 'file_name, worksheet_name, ok, imported_rows').at(-1), {
     file_name: '文件.xlsx',
     worksheet_name: '人事信息',
     ok: 1,
@@ -106,10 +103,10 @@ test('changes of existing people need confirmation, and their old values are kep
     ].join('\n'),
   })
   await importWorksheetFile(changed, 'local-hr-info', { confirmUpdates: true })
-  assert.deepEqual(table('人事信息', '职称, 人员编号'), [
+  assert.deepEqual(rowsOf('人事信息', '职称, 人员编号'), [
     { 职称: null, 人员编号: '6228480012345678902' },
   ])
-  const [, update] = table('import_batch_rows', 'action, previous_values')
+  const [, update] = rowsOf('import_batch_rows', 'action, previous_values')
   assert.deepEqual(update, {
     action: 'update',
     previous_values: '{"职称":"一级教师","人员编号":"6228480012345678901"}',
@@ -127,7 +124,7 @@ test('salaries: numbers are numbers, totals are recomputed, the last of two equa
     result.message,
     /^导入 3 行到 在职工资；按工资明细重算合计字段 3 行；源文件合计与系统重算值不一致 3 行，示例：第 1 行：/,
   )
-  assert.deepEqual(table('在职工资', '姓名, 工资批次编码, 薪级工资, 实发合计'), [
+  assert.deepEqual(rowsOf('在职工资', '姓名, 工资批次编码, 薪级工资, 实发合计'), [
     { 姓名: '张三', 工资批次编码: '001', 薪级工资: 1500.5, 实发合计: 3200.5 },
     { 姓名: '李四', 工资批次编码: '001', 薪级工资: 1500.5, 实发合计: 3200.5 },
     { 姓名: '张三', 工资批次编码: '002', 薪级工资: 1500.5, 实发合计: 3200.5 },
@@ -138,11 +135,11 @@ test('a filled salary worksheet takes only new people', async () => {
   await importSalaries([salary('张三', ZHANG)])
   const result = await importSalaries([salary('张三', ZHANG, { 岗位工资: 9 }), salary('李四', LI)])
   assert.match(result.message, /在职工资 已有数据，本次只补入新增人员：新增 1 行，跳过已存在 1 行/)
-  assert.deepEqual(table('在职工资', '岗位工资'), [{ 岗位工资: 2000 }, { 岗位工资: 2000 }])
+  assert.deepEqual(rowsOf('在职工资', '岗位工资'), [{ 岗位工资: 2000 }, { 岗位工资: 2000 }])
 
   db.run('INSERT INTO monthly_payroll_runs (year, month) VALUES (2025, 3)')
   await importSalaries([salary('张三', ZHANG)])
-  assert.deepEqual(table('monthly_payroll_runs', 'is_outdated, outdated_reason'), [
+  assert.deepEqual(rowsOf('monthly_payroll_runs', 'is_outdated, outdated_reason'), [
     { is_outdated: 1, outdated_reason: '一体化工资明细已直接更新入库' },
   ])
 })
@@ -154,18 +151,18 @@ test('a retired file is split by 备注一 and written whole or not at all', asy
     importWorksheetFile(incomplete, 'salary-retired'),
     /其他工资 有 1 行缺少 证件号码/,
   )
-  assert.deepEqual([...table('退休工资', 'id'), ...table('import_batches', 'id')], [])
+  assert.deepEqual([...rowsOf('退休工资', 'id'), ...rowsOf('import_batches', 'id')], [])
 
   const result = await importWorksheetFile(await file(rows), 'salary-retired')
   assert.match(result.message, /^导入 1 行到 退休工资；.*；分流另导入 其他工资 1 行（批次 #\d+）$/)
-  assert.deepEqual(table('其他工资', '姓名, 实发合计'), [{ 姓名: '赵六', 实发合计: 400 }])
+  assert.deepEqual(rowsOf('其他工资', '姓名, 实发合计'), [{ 姓名: '赵六', 实发合计: 400 }])
 })
 
 test('a detail worksheet takes one row of each person for every month', async () => {
   const month = (月: number) => ({ ...UNIT, 年: 2025, 月, 证件号码: ZHANG, 个人金额: 100 + 月 })
   await importWorksheetFile(await file([month(1), month(2)]), 'housing-fund-detail')
   await importWorksheetFile(await file([month(2), month(3)]), 'housing-fund-detail')
-  assert.deepEqual(table('公积金明细', '月, 个人金额').map(Object.values), [
+  assert.deepEqual(rowsOf('公积金明细', '月, 个人金额').map(Object.values), [
     [1, 101],
     [2, 102],
     [3, 103],
@@ -179,11 +176,11 @@ test('a failure while writing leaves no row and a failed batch', async () => {
   const rows = [retired('王五', WANG), retired('赵六', LI, '遗属')]
   await assert.rejects(importWorksheetFile(await file(rows), 'salary-retired'), /磁盘已满/)
   db.exec('DROP TRIGGER full_disk')
-  assert.deepEqual(table('退休工资', 'id'), [])
-  assert.deepEqual(table('import_batches', 'worksheet_name, status, message'), [
+  assert.deepEqual(rowsOf('退休工资', 'id'), [])
+  assert.deepEqual(rowsOf('import_batches', 'worksheet_name, status, message'), [
     { worksheet_name: '其他工资', status: 'failed', message: '磁盘已满' },
   ])
-  assert.deepEqual(table('import_logs', 'ok, message'), [{ ok: 0, message: '磁盘已满' }])
+  assert.deepEqual(rowsOf('import_logs', 'ok, message'), [{ ok: 0, message: '磁盘已满' }])
 })
 
 const refusals: [what: string, worksheetId: string, rows: Records, message: RegExp][] = [
@@ -239,24 +236,24 @@ const refusals: [what: string, worksheetId: string, rows: Records, message: RegE
 for (const [what, worksheetId, rows, message] of refusals)
   test(`refuses ${what}`, async () => {
     await importWorksheetFile(await file([retired('王五', WANG)]), 'salary-retired')
-    const batches = table('import_batches', 'id')
+    const batches = rowsOf('import_batches', 'id')
     await assert.rejects(
       importWorksheetFile(await file(rows), worksheetId, { integratedAutoConfirm: true }),
       { message },
     )
-    assert.deepEqual(table('import_batches', 'id'), batches)
-    assert.equal(table('import_logs', 'ok').at(-1)?.ok, 0)
+    assert.deepEqual(rowsOf('import_batches', 'id'), batches)
+    assert.equal(rowsOf('import_logs', 'ok').at(-1)?.ok, 0)
   })
 
 test('a file of the month to come waits without a trace', async () => {
   await importSalaries([salary('张三', ZHANG)])
-  const logs = table('import_logs', 'id')
+  const logs = rowsOf('import_logs', 'id')
   await assert.rejects(importSalaries([salary('李四', LI, { 月份: 4 })]), (error) => {
     assert.ok(error instanceof OperationBusyError)
     assert.match(error.message, /三张工资表仍为2025年3月.*月份推进后自动重试/)
     return true
   })
-  assert.deepEqual(table('import_logs', 'id'), logs)
+  assert.deepEqual(rowsOf('import_logs', 'id'), logs)
 })
 
 test('headers that could harm an object are headers like any other', async () => {
@@ -284,7 +281,7 @@ test('the preview tells what an import would do and writes nothing', async () =>
   assert.deepEqual(preview.unknownHeaders, ['微信号'])
   assert.equal(preview.rows[0].values.薪级工资, 1500.5)
   assert.deepEqual([preview.totalRows, preview.diff.insertedRows], [2, 2])
-  assert.deepEqual(table('在职工资', 'id'), [])
+  assert.deepEqual(rowsOf('在职工资', 'id'), [])
 })
 
 const detections: [what: string, rows: (string | number | null)[][], answer: string][] = [

@@ -1,18 +1,14 @@
 import assert from 'node:assert/strict'
-import { after, before, beforeEach, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { after, beforeEach, test } from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
 import { clearWorksheet, deleteWorksheetRecords } from '../records/deletions.ts'
 import { insertOperationBatch } from './batches.ts'
 import { listRecycleBinBatches, restoreRecycleBinBatch } from './recycle-bin.ts'
 import { logRecordSnapshots, logTableSnapshot } from './snapshots.ts'
 
-let business: TestBusiness
-let db: Connection
-before(async () => {
-  business = await openBusiness()
-  db = business.db
-})
+const business = await openBusiness()
+const { db, table } = business
+after(() => business.close())
 beforeEach(() =>
   db.exec(`
     DELETE FROM record_change_logs;
@@ -25,9 +21,7 @@ beforeEach(() =>
     VALUES (1, '林一', '110101199001010011', '调出'), (2, '周二', '11010119850505002X', '调出');
     INSERT INTO monthly_payroll_runs (year, month) VALUES (2025, 3)`),
 )
-after(() => business.close())
 
-const table = (sql: string) => db.all(sql).map((row) => Object.values(row))
 const newestBatchId = () => listRecycleBinBatches(db)[0]?.id ?? 0
 
 test('deleted rows come back once, as they were', async () => {

@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict'
-import { after, before, beforeEach, test } from 'node:test'
-import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
+import { after, beforeEach, test } from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
 import type { WorksheetRecordQuery } from '../../../shared/worksheets.ts'
-import type { Connection } from '../../app/database/index.ts'
 import { createWorksheetRecord, updateWorksheetRecord } from './changes.ts'
 import { clearWorksheet, deleteWorksheetRecord, deleteWorksheetRecords } from './deletions.ts'
 import { listWorksheetRecords } from './list.ts'
@@ -11,12 +10,9 @@ import { listPersonnelChildRecords } from './person.ts'
 const LIN = '110101199001010011'
 const ZHOU = '11010119850505002X'
 
-let business: TestBusiness
-let db: Connection
-before(async () => {
-  business = await openBusiness()
-  db = business.db
-})
+const business = await openBusiness()
+const { db, table } = business
+after(() => business.close())
 beforeEach(() =>
   db.exec(`
     DELETE FROM 在职工资;
@@ -34,9 +30,7 @@ beforeEach(() =>
     INSERT INTO monthly_payroll_runs (id, year, month, archived_at, voucher_push_status)
     VALUES (1, 2025, 3, NULL, 'success'), (2, 2025, 4, NULL, 'not-pushed'), (3, 2025, 3, '2025-04-01', 'success')`),
 )
-after(() => business.close())
 
-const table = (sql: string) => db.all(sql).map((row) => Object.values(row))
 const outdatedRuns = () => table('SELECT id FROM monthly_payroll_runs WHERE is_outdated = 1').flat()
 const salaryIds = async (query: WorksheetRecordQuery) =>
   (await listWorksheetRecords('salary-active', query)).rows.map(({ id }) => id)

@@ -8,7 +8,7 @@ const LIN = '11010119650101001X'
 const ZHOU = '110101196601010020'
 
 const business = await openBusiness()
-const { db } = business
+const { db, table } = business
 after(() => business.close())
 beforeEach(() =>
   db.exec(`
@@ -29,7 +29,6 @@ beforeEach(() =>
 
 const idOf = (name: string) =>
   db.get<{ id: number }>('SELECT id FROM 在职工资 WHERE 姓名 = ?', [name])?.id ?? 0
-const table = (sql: string) => db.all(sql).map((row) => Object.values(row))
 const activeRows = () => table('SELECT * FROM 在职工资 ORDER BY id')
 const lastBatchId = () =>
   db.get<{ id: number }>('SELECT MAX(id) AS id FROM operation_batches')?.id ?? 0

@@ -17,7 +17,7 @@ import { getImportWatcherStatus } from './status.ts'
 
 const business = await openBusiness()
 const { db } = business
-after(business.close)
+after(() => business.close())
 
 const ZHANG = '110101199001010011'
 const RESUME = [

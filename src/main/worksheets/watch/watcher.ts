@@ -75,8 +75,9 @@ export function enqueueWatchedImportFile(filePath: string) {
     } catch (error) {
       defer(filePath, `文件暂时无法处理，稍后自动重试：${messageOf(error)}`)
     }
-    await wait(PAUSE_AFTER_FILE_MS, undefined, { ref: false })
+    // Before the pause: a new file of the same name may follow at once.
     queuedFiles.delete(key)
+    await wait(PAUSE_AFTER_FILE_MS, undefined, { ref: false })
   })
 }
 

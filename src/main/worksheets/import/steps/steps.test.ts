@@ -5,7 +5,7 @@ import { after, test } from 'node:test'
 import { openBusiness } from '../../../../../tests/support/business.ts'
 import { workbookBytes } from '../../../../../tests/support/workbooks.ts'
 import { setNow } from '../../../app/clock.ts'
-import { insertRow, type Row } from '../../../app/database/index.ts'
+import { insertRow } from '../../../app/database/index.ts'
 import { writeJsonSetting } from '../../../app/settings/index.ts'
 import { importWorksheetFile } from '../import-file.ts'
 import { birthDateFromIdCard } from './birth-dates.ts'
@@ -13,14 +13,12 @@ import { normalizeYearMonthText } from './grade-resume.ts'
 import { parseEducationCell, parseWorkHistoryLine } from './staff-cells.ts'
 
 const business = await openBusiness()
-const { db } = business
-after(business.close)
+const { db, rowsOf } = business
+after(() => business.close())
 setNow(new Date('2025-03-20T09:00:00'))
 writeJsonSetting(db, 'unit', { unitFullName: '青禾中心学校', unitImportCode: '012345' })
 
 const [ZHANG, LI, LI2] = ['110101199001010011', '110101199002020022', '110101199502280033']
-const table = (name: string, columns: string): Row[] =>
-  db.all(`SELECT ${columns} FROM "${name}" ORDER BY id`).map((row) => ({ ...row }))
 
 async function importSheet(worksheetId: string, rows: (string | number | null)[][]) {
   const file = path.join(business.root, `${worksheetId}.xlsx`)
@@ -55,7 +53,7 @@ test('a township form gets identity numbers and units from the other worksheets'
     ['合计', null, null, null, null, null, null, null, 200],
   ])
   assert.match(result.message, /按执行时间自动补算 1 行，刷新新标准 1 行/)
-  assert.deepEqual(table('乡镇补贴', '单位, 身份证号, 乡镇工作年限, 新标准, 执行时间'), [
+  assert.deepEqual(rowsOf('乡镇补贴', '单位, 身份证号, 乡镇工作年限, 新标准, 执行时间'), [
     { 单位: '青禾中心学校', 身份证号: ZHANG, 乡镇工作年限: 10, 新标准: 300, 执行时间: '2025.01' },
   ])
 })
@@ -75,7 +73,7 @@ test('the lines of a grade résumé get the name above and the identity number o
     result.message,
     /职级简历：补齐空姓名 1 行，补充身份证号 2 行，缺少姓名 1 行，人事信息重名 1 行/,
   )
-  assert.deepEqual(table('职级简历', '姓名, 身份证号码, 开始时间').slice(1, 3), [
+  assert.deepEqual(rowsOf('职级简历', '姓名, 身份证号码, 开始时间').slice(1, 3), [
     { 姓名: '张三', 身份证号码: ZHANG, 开始时间: '201203' },
     { 姓名: '张三', 身份证号码: ZHANG, 开始时间: '201911' },
   ])
@@ -96,9 +94,9 @@ test('the staff register fills birth dates and spreads its packed cells', async 
   const register = [['名册'], ['青禾中心学校在编教职工名册'], [], [], [], [], [], person]
   await importSheet('local-hr-detail', register)
   const children = () => ({
-    学历: table('教职工学历', '学历类别, 学历, 专业'),
-    班级: table('教职工任教信息', '任教班级').map((row) => row.任教班级),
-    履历: table('教职工工作履历', '开始时间, 工作单位, 职务岗位'),
+    学历: rowsOf('教职工学历', '学历类别, 学历, 专业'),
+    班级: rowsOf('教职工任教信息', '任教班级').map((row) => row.任教班级),
+    履历: rowsOf('教职工工作履历', '开始时间, 工作单位, 职务岗位'),
   })
   const expected = {
     学历: [
@@ -111,7 +109,7 @@ test('the staff register fills birth dates and spreads its packed cells', async 
       { 开始时间: '2015', 工作单位: '青禾中心学校', 职务岗位: '副校长' },
     ],
   }
-  assert.deepEqual(table('在编教职工基本信息', '姓名, 出生日期'), [
+  assert.deepEqual(rowsOf('在编教职工基本信息', '姓名, 出生日期'), [
     { 姓名: '李四', 出生日期: '19950228' },
   ])
   assert.deepEqual(children(), expected)
