@@ -45,12 +45,14 @@ test('dropped workbooks come in once, whatever happens meanwhile', {
   await core.kill()
   await core.restart()
   await until(() => moved('甲.xlsx') && moved('乙.xlsx'))
+  writeFileSync(join(folder, '乙.xlsx'), resume('丙'))
+  await until(() => moved('乙_v2.xlsx'))
 
   assert.deepEqual(
     await core
       .sql('SELECT 姓名, COUNT(*) AS 行 FROM 职级简历 GROUP BY 姓名 ORDER BY MIN(id)')
       .then((rows) => rows.map(({ 行 }) => 行)),
-    [1, 1, 1],
+    [1, 1, 1, 1],
   )
   assert.deepEqual(
     readdirSync(folder).sort(),
@@ -58,5 +60,5 @@ test('dropped workbooks come in once, whatever happens meanwhile', {
   )
   await core.login()
   const status: ImportWatcherStatus = await core.request('import-watcher:get-status')
-  assert.deepEqual([status.running, status.logs.length], [true, 3])
+  assert.deepEqual([status.running, status.logs.length], [true, 4])
 })
