@@ -146,6 +146,11 @@ const refusals: [what: string, file: () => Promise<string>, message: RegExp][] =
     () => inFile('坏.xlsx', workbookBytes({ 表: SALARIES }).fill(7, 300, 400)),
     /^“坏\.xlsx”已损坏/,
   ],
+  [
+    'an empty file',
+    () => inFile('空.xlsx', Buffer.alloc(0)),
+    /^“空\.xlsx”已损坏.*（文件为 0 字节）$/,
+  ],
   ['something else under the name', () => inFile('图.xlsx', Buffer.alloc(99)), /^“图\.xlsx”已损坏/],
   [
     'a file with a password',

@@ -35,6 +35,7 @@ async function readRequested(): Promise<Workbook | unknown> {
     ? await readWholeFile(request.filePath)
     : Buffer.from(request.buffer ?? [])
   if (bytes.length > ImportFileLimits.maxFileBytes) throw new WorkbookRefusal('Excel 文件过大')
+  if (!bytes.length) throw new Error('文件为 0 字节')
   if (request.asModel) return readModel(bytes)
   const isEncodingUnknown = request.filePath && !request.options.codepage
   return parseWorkbook(isEncodingUnknown ? withKnownEncoding(bytes) : bytes, request.options)
