@@ -8,8 +8,7 @@ import { session } from './session.ts'
 import { summary, worksheetNamed } from './summary.ts'
 import { loadTemporaryStaffSwitch } from './temporary-staff.ts'
 
-export type PayrollItem =
-  'monthly' | 'performance' | 'annualAdjustment' | 'township' | 'historySalary'
+type PayrollItem = 'monthly' | 'performance' | 'annualAdjustment' | 'township' | 'historySalary'
 
 const chosenModule = ref<ModuleKey>('integration')
 const openedModules = reactive(new Set<ModuleKey>())

@@ -17,8 +17,8 @@ const POLL_MS = 5000
 const KEPT_WORKFLOW_NOTICES = 20
 const TOASTS_AT_ONCE = 8
 
-export const importWatcher = shallowRef<ImportWatcherStatus>()
-export const importWatcherLoading = ref(false)
+const importWatcher = shallowRef<ImportWatcherStatus>()
+const importWatcherLoading = ref(false)
 const workflowNotices = shallowRef<ImportNotice[]>([])
 
 export const notices = computed(() => [

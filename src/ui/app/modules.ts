@@ -12,7 +12,7 @@ export type ModuleKey =
   | 'pivot'
   | 'hr'
 
-export interface AppModule {
+interface AppModule {
   key: ModuleKey
   label: string
   worksheets: readonly string[]
@@ -62,7 +62,7 @@ export function sessionHasPermission(session: AuthSession, ...anyOf: Permission[
   )
 }
 
-export function canOpenModule(session: AuthSession, key: ModuleKey): boolean {
+function canOpenModule(session: AuthSession, key: ModuleKey): boolean {
   return session.authenticated && sessionHasPermission(session, MODULE_PERMISSIONS[key])
 }
 

@@ -6,7 +6,7 @@ import type { MessageKind } from '../kit/index.ts'
 export type ImportNotice = ImportWatcherLogEntry
 
 /** The `worksheetName` of a workflow's notice. */
-export const WORKFLOW_NOTICE = '工作流'
+const WORKFLOW_NOTICE = '工作流'
 
 const LISTED_NOTICES = 12
 
@@ -66,7 +66,7 @@ export function noticeDetail(notice: ImportNotice) {
   } as const
 }
 
-export interface Toast {
+interface Toast {
   kind: MessageKind
   text: string
   shownMs: number

@@ -3,7 +3,6 @@ export { errorMessage } from './error-message.ts'
 export { latestOnly } from './latest.ts'
 export { localTime } from './local-time.ts'
 export {
-  type Confirmation,
   closeToasts,
   confirmDeed,
   type MessageKind,
@@ -12,6 +11,6 @@ export {
   showToast,
 } from './messages.ts'
 export { default as PopupPanel } from './PopupPanel.vue'
-export { callExclusively, callInBackground, plainCopy } from './requests.ts'
+export { callExclusively, callInBackground } from './requests.ts'
 export { default as SideLayout, type SideItem } from './SideLayout.vue'
 export { default as ViewButtons } from './ViewButtons.vue'

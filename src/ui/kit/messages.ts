@@ -41,7 +41,7 @@ export function showError(error: unknown, fallback: string): void {
   showToast('error', errorMessage(error, fallback))
 }
 
-export interface Confirmation {
+interface Confirmation {
   title: string
   message: string
   /** What the button does: “删除 3 条记录”, not “确定”. */

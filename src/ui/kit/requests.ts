@@ -52,7 +52,7 @@ export async function callInBackground<Values extends unknown[], Answer>(
 }
 
 /** A copy without Vue's reactivity that later edits do not touch. */
-export function plainCopy<Value>(value: Value): Value {
+function plainCopy<Value>(value: Value): Value {
   return fromWire(toWire(value)) as Value
 }
 

@@ -1,6 +1,6 @@
 import type { AutoSyncResultEvent } from '../../shared/auto-sync.ts'
 
-export interface AutoSyncNotice {
+interface AutoSyncNotice {
   type: 'success' | 'warning' | 'error'
   title: string
   message: string

@@ -4,7 +4,7 @@ interface TableColumn {
   isSticky?: boolean
 }
 
-export interface DrawnColumn {
+interface DrawnColumn {
   index: number
   /** Width of the columns left out just before this one. */
   gap: number

@@ -1,4 +1,4 @@
-export interface EmptyPage {
+interface EmptyPage {
   /** Absent when the records could not be read. */
   total?: number
   search: string

@@ -11,7 +11,7 @@ export function isPersonWorksheet({ worksheetId, name }: WorksheetDefinition): b
   return worksheetId === TEACHER_WORKSHEET_ID || name === '人事信息' || isSalaryWorksheetName(name)
 }
 
-export interface RecordHeading {
+interface RecordHeading {
   /** The last two characters of the name. */
   avatar: string
   name: string
@@ -71,7 +71,7 @@ export function personCard(texts: RecordTexts): PersonCard {
 }
 
 /** A part of a tab: fields, a remark, or the person's rows of another worksheet. */
-export interface PersonSection {
+interface PersonSection {
   title?: string
   fields?: FieldText[]
   text?: string
@@ -82,7 +82,7 @@ export interface PersonSection {
   empty?: string
 }
 
-export interface PersonTab {
+interface PersonTab {
   key: string
   label: string
   sections: PersonSection[]
