@@ -6,6 +6,7 @@ import { rebuildPersonnelStatusIndex } from './status-index.ts'
 
 export { PERSONNEL_CHILD_WORKSHEET_IDS } from './duplicates.ts'
 export { createIdentityAndStatusIndexes, createIdentityUniqueIndexes } from './indexes.ts'
+export { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 export {
   applyPersonnelStatusToRows,
   refreshPersonnelStatusesIn,

@@ -1,6 +1,12 @@
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { type Connection, insertRow, type Row, updateRow } from '../../app/database/index.ts'
+import {
+  type Connection,
+  insertRow,
+  type Row,
+  transact,
+  updateRow,
+} from '../../app/database/index.ts'
 
 interface FinishedBatch {
   rowCount: number
@@ -80,4 +86,17 @@ export function logImport(
     batch_id: entry.batchId,
     created_at: now().toISOString(),
   })
+}
+
+/** Never fails itself: why the import has failed matters more. */
+export async function logFailedImport(failure: {
+  fileName: string
+  worksheetName?: string
+  message: string
+}) {
+  try {
+    await transact((db) => logImport(db, failure))
+  } catch (error) {
+    console.error('[import] 导入失败记录未能写入', error)
+  }
 }

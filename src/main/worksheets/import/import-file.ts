@@ -17,7 +17,7 @@ import {
 } from '../definitions/index.ts'
 import { refreshPersonnelStatusesIn } from '../identity/index.ts'
 import { outdateRunsForPeriods, SALARY_IMPORTED_REASON } from '../salary/index.ts'
-import { logImport, markWaitingFile, recordFailedBatch } from './batches.ts'
+import { logFailedImport, markWaitingFile, recordFailedBatch } from './batches.ts'
 import { checkIntegratedImportPeriod } from './period-guard.ts'
 import { enqueueSerialBusinessTask } from './queue.ts'
 import { assertRetirementDirection } from './retirement-guard.ts'
@@ -53,7 +53,11 @@ export async function importWorksheetFile(
     return result
   } catch (error) {
     if (!(error instanceof OperationBusyError))
-      await logFailedImport(fileName, worksheetId, messageOf(error) || '导入失败')
+      await logFailedImport({
+        fileName,
+        worksheetName: nameOfWorksheet(worksheetId),
+        message: messageOf(error) || '导入失败',
+      })
     throw error
   }
 }
@@ -151,14 +155,6 @@ async function importChildRecords(
   }
 }
 
-/** The import's own error matters more than one of its log. */
-async function logFailedImport(fileName: string, worksheetId: string, message: string) {
-  const worksheet = loadWorksheetDefinitions().find((it) => it.worksheetId === worksheetId)
-  try {
-    await transact((db) =>
-      logImport(db, { fileName, worksheetName: worksheet?.name ?? worksheetId, message }),
-    )
-  } catch (error) {
-    console.error('[import] 导入失败记录未能写入', error)
-  }
+function nameOfWorksheet(id: string): string {
+  return loadWorksheetDefinitions().find(({ worksheetId }) => worksheetId === id)?.name ?? id
 }

@@ -1,4 +1,4 @@
-export { logImport } from './batches.ts'
+export { logFailedImport } from './batches.ts'
 export { detectImportWorksheet, type HeaderMatchResult } from './detect.ts'
 export { importWorksheetFile, importWorksheetQueued } from './import-file.ts'
 export { previewWorksheetImport } from './preview.ts'

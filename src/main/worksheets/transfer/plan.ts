@@ -4,6 +4,7 @@ import { toTrimmedText } from '../../../shared/text.ts'
 import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
+import { isPerson, mayNamePersonSql, personPattern } from '../identity/index.ts'
 
 interface RetirementTransferPlan {
   preview: RetirementTransferPreview
@@ -62,21 +63,18 @@ export function textOf(worksheet: WorksheetDefinition, row: Row, fieldName: stri
 
 function rowsOfPerson(db: Connection, worksheet: WorksheetDefinition, idCard: string) {
   const idCardColumn = requireSalaryColumn(worksheet, '证件号码')
-  const batchColumn = quoteIdentifier(requireSalaryColumn(worksheet, '工资批次编码'))
-  const ids = db
-    .all<{ id: number; idCard: string | null }>(
-      `SELECT id, ${quoteIdentifier(idCardColumn)} AS idCard FROM ${tableNameOf(worksheet)}`,
+  const batchColumn = requireSalaryColumn(worksheet, '工资批次编码')
+  const personKey = normalizeIdCardKey(idCard)
+  return db
+    .all<SalaryRow>(
+      `
+      SELECT *
+      FROM ${tableNameOf(worksheet)}
+      WHERE ${mayNamePersonSql(idCardColumn)}
+      ORDER BY ${quoteIdentifier(batchColumn)}, id`,
+      [personPattern(personKey)],
     )
-    .filter((row) => normalizeIdCardKey(row.idCard) === normalizeIdCardKey(idCard))
-    .map(({ id }) => id)
-  return db.all<SalaryRow>(
-    `
-    SELECT *
-    FROM ${tableNameOf(worksheet)}
-    WHERE id IN (SELECT value FROM json_each(?))
-    ORDER BY ${batchColumn}, id`,
-    [JSON.stringify(ids)],
-  )
+    .filter((row) => isPerson(row[idCardColumn], personKey))
 }
 
 function batchLabels(worksheet: WorksheetDefinition, rows: readonly Row[]): string[] {

@@ -3,7 +3,6 @@ import path from 'node:path'
 import type { ImportWatcherLogEntry } from '../../../shared/import-watcher.ts'
 import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import { messageOf } from '../../../shared/text.ts'
-import { transact } from '../../app/database/index.ts'
 import { importedFolder, importFailedFolder } from '../../app/instance/index.ts'
 import { OperationBusyError } from '../../app/requests/index.ts'
 import { shouldRouteToInvoiceWorkbookFile } from '../../invoices/index.ts'
@@ -11,7 +10,7 @@ import {
   detectImportWorksheet,
   type HeaderMatchResult,
   importWorksheetQueued,
-  logImport,
+  logFailedImport,
 } from '../import/index.ts'
 import { isWatchedImportFile, pathKey } from './files.ts'
 import { remember } from './log.ts'
@@ -59,7 +58,10 @@ export async function processWatchedImportFile(filePath: string) {
     // What could not be read a moment ago may show now what it is.
     if (!detection.worksheet && (await routeFeatureInputFile(filePath)))
       return forgetDeferred(filePath)
-    await logFailure(path.basename(filePath), messageOf(error) || '导入失败')
+    const failure = failureOf(filePath, messageOf(error) || '导入失败')
+    remember(failure)
+    // The import has logged its own failures already, each with the worksheet it was for.
+    await logFailedImport(failure)
     failedReceipts.add(receipt)
     return putAway(filePath, receipt, importFailedFolder())
   }
@@ -72,7 +74,7 @@ export function defer(filePath: string, message: string) {
   const known = deferredFiles.get(key)
   if (known?.notice) known.notice.message = message
   if (known) return
-  const notice = remember({ ...failureOf(path.basename(filePath), message), isWaiting: true })
+  const notice = remember({ ...failureOf(filePath, message), isWaiting: true })
   deferredFiles.set(key, { path: filePath, notice })
 }
 
@@ -110,16 +112,6 @@ async function putAway(filePath: string, receipt: string, folder: string) {
   } else deferredFiles.set(pathKey(filePath), { path: filePath })
 }
 
-/** The import has logged its own failures already, each with the worksheet it was for. */
-async function logFailure(fileName: string, message: string) {
-  remember(failureOf(fileName, message))
-  try {
-    await transact((db) => logImport(db, { fileName, message }))
-  } catch (error) {
-    console.error('[import-watcher] 导入失败记录未能写入', error)
-  }
-}
-
-function failureOf(fileName: string, message: string) {
-  return { fileName, ok: false, importedRows: 0, message }
+function failureOf(filePath: string, message: string) {
+  return { fileName: path.basename(filePath), ok: false, importedRows: 0, message }
 }
