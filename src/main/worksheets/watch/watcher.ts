@@ -73,12 +73,19 @@ export function enqueueWatchedImportFile(filePath: string) {
         await trackRunningOperation('导入文件', () => processWatchedImportFile(filePath))
       else forgetDeferred(filePath)
     } catch (error) {
-      defer(filePath, `文件暂时无法处理，稍后自动重试：${messageOf(error)}`)
+      defer(filePath, reasonToWait(error))
     }
     // Before the pause: a new file of the same name may follow at once.
     queuedFiles.delete(key)
     await wait(PAUSE_AFTER_FILE_MS, undefined, { ref: false })
   })
+}
+
+function reasonToWait(error: unknown): string {
+  const isHeld = (error as NodeJS.ErrnoException).code === 'EBUSY'
+  return isHeld
+    ? '文件正被其他程序使用，关闭后自动导入'
+    : `文件暂时无法处理，稍后自动重试：${messageOf(error)}`
 }
 
 interface Look {
