@@ -175,7 +175,7 @@ function textOf(dialog: ShownDialog) {
 
 function freshRoot() {
   const root = mkdtempSync(join(tmpdir(), 'payroll-test-'))
-  process.on('exit', () => rmSync(root, { recursive: true, force: true }))
+  process.on('exit', () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }))
   return root
 }
 

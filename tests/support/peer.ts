@@ -50,6 +50,7 @@ export class Peer {
   }
 
   #send(message: Message) {
-    if (this.#process.connected) this.#process.send?.(message)
+    // The other one may have ended just now; on Windows the failure comes later.
+    if (this.#process.connected) (this.#process as ChildProcess).send(message, () => {})
   }
 }

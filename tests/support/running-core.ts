@@ -24,6 +24,7 @@ export class RunningCore {
       env: {
         ...globalThis.process.env,
         TMPDIR: rest.root,
+        TEMP: rest.root,
         PAYROLL_LOGIN_PASSWORD: password,
         ...env,
         TEST_CORE_SETTINGS: JSON.stringify(rest),

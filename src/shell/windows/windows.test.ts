@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { browserCandidates } from '../find-browser.ts'
 import { registeredFolder } from './desktop-folder.ts'
@@ -11,8 +11,8 @@ import { shortcutTarget } from './shortcut-target.ts'
 test('PowerShell gets a fixed command; text from outside travels as plain ASCII data', () => {
   const command = powerShellArguments('message-box')
   assert.deepEqual(
-    command.map((value) => value.replace(import.meta.dirname, '')),
-    '-NoProfile -NonInteractive -Sta -ExecutionPolicy Bypass -File /run-script.ps1 /message-box.ps1'.split(
+    command.map((value) => basename(value)),
+    '-NoProfile -NonInteractive -Sta -ExecutionPolicy Bypass -File run-script.ps1 message-box.ps1'.split(
       ' ',
     ),
   )
