@@ -28,7 +28,11 @@ test('the window tells what became of a dropped workbook', async () => {
   await page.getByRole('button', { name: '1 个提醒' }).click()
   await page.getByRole('button', { name: '导入失败 · a.xlsx' }).click()
   await page.getByRole('dialog', { name: '导入失败：a.xlsx' }).getByText('关闭').click()
-  await page.getByRole('button', { name: '清空' }).click()
+  // The click outside also closes the list, a moment later.
+  const clear = page.getByRole('button', { name: '清空' })
+  await clear.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: '1 个提醒' }).click()
+  await clear.click()
   await page.getByText('暂无系统通知').waitFor()
   await notices.waitFor()
 })
