@@ -1,6 +1,6 @@
 import { requests } from '../../../shared/requests/index.ts'
 import { handle } from '../../app/requests/index.ts'
-import { readAppSummary } from '../summary/index.ts'
+import { readAppSummary } from '../definitions/index.ts'
 import { applyWorksheetFieldEdits } from './save.ts'
 
 export function registerWorksheetFieldsIpc() {

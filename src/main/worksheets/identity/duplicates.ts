@@ -3,10 +3,15 @@ import {
   getWorksheetLocalColumns,
   type WorksheetDefinition,
 } from '../../../shared/worksheets.ts'
-import { type Connection, columnNamesOf, quoteIdentifier } from '../../app/database/index.ts'
+import {
+  type Connection,
+  columnNamesOf,
+  getDatabase,
+  quoteIdentifier,
+} from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 
-export interface IdentityDuplicateIssue {
+interface IdentityDuplicateIssue {
   worksheetName: string
   identityFieldName: string
   idCard: string
@@ -37,7 +42,8 @@ const IDENTITY_EXTRA_KEY_COLUMNS: Record<string, string[]> = {
 }
 
 /** At most 20 per worksheet. */
-export function findIdentityDuplicateIssues(db: Connection): IdentityDuplicateIssue[] {
+export async function listIdentityDuplicateIssues(): Promise<IdentityDuplicateIssue[]> {
+  const db = await getDatabase()
   return loadWorksheetDefinitions().flatMap((worksheet) => {
     const key = mayRepeatPeople(worksheet) ? undefined : identityKeyOf(db, worksheet)
     if (!key) return []

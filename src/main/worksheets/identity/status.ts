@@ -12,11 +12,17 @@ import {
   columnNamesOf,
   quoteIdentifier,
   type SqlValue,
+  transact,
   updateRow,
 } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 import { rebuildPersonnelStatusIndex } from './status-index.ts'
+
+/** For after a change of who is listed where; inside a transaction `refreshPersonnelStatusesIn`. */
+export function refreshAllPersonnelStatuses(): Promise<void> {
+  return transact(refreshPersonnelStatusesIn)
+}
 
 /**
  * Brings the status that each personnel worksheet shows in line with the salary worksheets. After a

@@ -18,7 +18,7 @@ type PageContent = Pick<WorksheetRecordPage, 'total' | 'rows'>
 
 export async function listWorksheetRecords(
   worksheetId: string,
-  query: WorksheetRecordQuery = {},
+  query: WorksheetRecordQuery,
 ): Promise<WorksheetRecordPage> {
   const worksheet = getWorksheetById(worksheetId)
   const page = pageOf(query, { usualLimit: 100, highestLimit: 100_000 })

@@ -8,7 +8,7 @@ import {
 } from '../../../shared/personnel.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import { type Row, transact } from '../../app/database/index.ts'
-import { refreshPersonnelStatusesIn } from '../identity/index.ts'
+import { refreshAllPersonnelStatuses, refreshPersonnelStatusesIn } from '../identity/index.ts'
 
 /**
  * For after the commit: the write stands even if the statuses cannot be brought up to date. Give the
@@ -19,7 +19,7 @@ export async function refreshStatusesAfterRecordWrite(
   touchedRows?: readonly Row[],
 ) {
   if (!isSalaryWorksheetName(worksheet.name) && !isPersonnelWorksheet(worksheet)) return
-  if (!touchedRows) return transact((db) => refreshPersonnelStatusesIn(db))
+  if (!touchedRows) return refreshAllPersonnelStatuses()
 
   const idCardColumn = findIdCardColumn(worksheet)?.columnName ?? ''
   const personKeys = new Set(touchedRows.map((row) => normalizeIdCardKey(row[idCardColumn])))

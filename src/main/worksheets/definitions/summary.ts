@@ -4,7 +4,8 @@ import type {
   WorksheetViewDefinition,
 } from '../../../shared/worksheets.ts'
 import { getDatabase } from '../../app/database/index.ts'
-import { listWorksheetViews, loadWorksheetDefinitions } from '../definitions/index.ts'
+import { loadWorksheetDefinitions } from './file.ts'
+import { listWorksheetViews } from './views.ts'
 
 const ONLY_ALL = ['全部']
 const PRESET_VIEWS = new Map([
