@@ -46,18 +46,14 @@ interface Confirmation {
   message: string
   /** What the button does: “删除 3 条记录”, not “确定”. */
   deed: string
-  kind?: 'info' | 'warning' | 'error'
-  cancel?: string
 }
 
 /** True only when the user pressed the deed's button; closing the box or Esc changes nothing. */
-export async function confirmDeed(confirmation: Confirmation): Promise<boolean> {
-  const { title, message, deed, kind = 'warning', cancel = '取消' } = confirmation
+export function confirmDeed({ title, message, deed }: Confirmation): Promise<boolean> {
   return ElMessageBox.confirm(message, title, {
-    type: kind,
+    type: 'warning',
     confirmButtonText: deed,
-    cancelButtonText: cancel,
-    confirmButtonType: kind === 'error' ? 'danger' : 'primary',
+    cancelButtonText: '取消',
     // Neither an Enter typed too far nor a click beside the box may answer it.
     autofocus: false,
     closeOnClickModal: false,
@@ -68,15 +64,10 @@ export async function confirmDeed(confirmation: Confirmation): Promise<boolean> 
 }
 
 /** A box to read and close. */
-export async function showNotice(
-  kind: MessageKind,
-  title: string,
-  message: string,
-  close = '关闭',
-): Promise<void> {
+export async function showNotice(kind: MessageKind, title: string, message: string): Promise<void> {
   await ElMessageBox.alert(message, title, {
     type: kind,
-    confirmButtonText: close,
+    confirmButtonText: '关闭',
     closeOnPressEscape: true,
   }).catch(() => {})
 }

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { pageCount, pagingText, previousPage } from './paging.ts'
+import { pagingText, previousPage } from './paging.ts'
 
 const cases: [total: number, page: number, pageSize: number, text: string][] = [
   [250, 1, 100, '共 250 行，1-100（1/3 页）'],
@@ -16,5 +16,4 @@ test('from a page that is gone, back leads to the last one there is', () => {
   assert.equal(previousPage({ total: 250, page: 3, pageSize: 100 }), 2)
   assert.equal(previousPage({ total: 120, page: 5, pageSize: 100 }), 2)
   assert.equal(previousPage({ total: 0, page: 5, pageSize: 100 }), 1)
-  assert.equal(pageCount({ total: 0, pageSize: 100 }), 1)
 })

@@ -40,10 +40,8 @@ export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
 
 export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
   const [recordId] = idsOf([row])
-  const isConfirmed =
-    recordId &&
-    (await confirmDeed({ title: '删除确认', message: '确定删除该条记录吗？', deed: '删除' }))
-  if (!isConfirmed) return
+  const message = '确定删除该条记录吗？'
+  if (!recordId || !(await confirmDeed({ title: '删除确认', message, deed: '删除' }))) return
   await change('删除失败', async ({ worksheetId }) => {
     await salaryApi.deleteWorksheetRecord(worksheetId, recordId)
     deselect([recordId])
