@@ -3,7 +3,6 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { test } from 'node:test'
-import { startTestApp } from './app.ts'
 import { startTestCore } from './core.ts'
 
 test('a core keeps its data over a restart, and follows the set clock', async () => {
@@ -49,21 +48,4 @@ test('other programs drive a core line by line', async () => {
   }
   program.stdin.end()
   assert.equal((await answers.next()).done, true)
-})
-
-test('the real window asks the same core', async () => {
-  const app = await startTestApp()
-  await app.page.getByPlaceholder('请输入密码').fill('246810')
-  await app.page.getByRole('button', { name: '立即登录' }).click()
-  await app.page.getByText('系统管理员').waitFor()
-  assert.equal((await app.request('auth:get-session')).username, 'admin')
-
-  await app.page.close()
-  const answers = () =>
-    app.request('app:get-version').then(
-      () => true,
-      () => false,
-    )
-  while (await answers());
-  await assert.rejects(app.request('app:get-version'), /The core has ended/)
 })

@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+import { workbookBytes } from '../../../tests/support/workbooks.ts'
 
 const PASSWORD = '135790'
 let app: TestApp
@@ -93,10 +96,43 @@ test('a module is found again as it was left', async () => {
   await details.waitFor()
 })
 
+test('the window tells what became of a dropped workbook', async () => {
+  const { page } = app
+  const notices = page.locator('header').getByRole('button', { name: '系统通知' })
+  await notices.waitFor()
+
+  const rows = [
+    ['<b>车牌</b>', '颜色'],
+    ['A1', '白'],
+  ]
+  writeFileSync(join(app.instance.importFolder, 'a.xlsx'), workbookBytes({ Sheet1: rows }))
+  const toast = page.locator('.el-message--error')
+  await toast.waitFor()
+  assert.match(await toast.innerText(), /^导入失败：a\.xlsx：./)
+
+  await page.getByRole('button', { name: '1 个提醒' }).click()
+  await page.getByRole('button', { name: '导入失败 · a.xlsx' }).click()
+  await page.getByRole('dialog', { name: '导入失败：a.xlsx' }).getByText('关闭').click()
+  // The click outside also closes the list, a moment later.
+  const clear = page.getByRole('button', { name: '清空', exact: true })
+  await clear.waitFor({ state: 'hidden' })
+  await page.getByRole('button', { name: '1 个提醒' }).click()
+  await clear.click()
+  await page.getByText('暂无系统通知').waitFor()
+  await notices.waitFor()
+})
+
 test('a remembered login lasts until it is logged out', async () => {
   await app.restart()
   await tabs().first().waitFor()
   await logOut()
-  await app.restart()
+  await app.page.reload()
   await app.page.getByRole('button', { name: '立即登录' }).waitFor()
+})
+
+test('the program ends with its window', async () => {
+  await app.page.close()
+  await assert.rejects(async () => {
+    while (true) await app.request('app:get-version')
+  }, /The core has ended/)
 })

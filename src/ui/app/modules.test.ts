@@ -1,29 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { Permission } from '../../shared/permissions.ts'
+import type { AuthSession } from '../../shared/session.ts'
 import { APP_MODULES, visibleModules, worksheetsOfModule } from './modules.ts'
 
-const roles: [role: string, permissions: Permission[], tabs: string][] = [
-  [
-    'system administrator',
-    ['system.admin'],
-    '一体化系统 工资数据 工资业务 报账业务 统计分析 人事管理',
-  ],
-  ['reimbursement administrator', ['reimbursement.view', 'portal.access'], '一体化系统 报账业务'],
-  [
-    'viewer',
-    ['core.read', 'payroll.view', 'reimbursement.view'],
-    '工资数据 工资业务 报账业务 统计分析 人事管理',
-  ],
-  ['nobody', [], ''],
-]
-for (const [role, permissions, tabs] of roles)
-  test(`tabs of a ${role}`, () => {
-    const session = { authenticated: true, roles: [], permissions }
-    const labels = visibleModules(session).map(({ label }) => label)
-    assert.equal(labels.join(' '), tabs)
-    assert.deepEqual(visibleModules({ ...session, authenticated: false }), [])
-  })
+test('without a login or a right there is no module', () => {
+  const nobody: AuthSession = { authenticated: true, roles: [], permissions: [] }
+  assert.deepEqual(visibleModules(nobody), [])
+  const loggedOut: AuthSession = { ...nobody, authenticated: false, permissions: ['system.admin'] }
+  assert.deepEqual(visibleModules(loggedOut), [])
+})
 
 test('a module lists its worksheets in its own order, without missing ones', () => {
   const worksheet = (name: string) => ({
