@@ -48,15 +48,11 @@ test('dropped workbooks come in once, whatever happens meanwhile', {
   writeFileSync(join(folder, '乙.xlsx'), resume('丙'))
   await until(() => moved('乙_v2.xlsx'))
 
-  assert.deepEqual(
-    await core
-      .sql('SELECT 姓名, COUNT(*) AS 行 FROM 职级简历 GROUP BY 姓名 ORDER BY MIN(id)')
-      .then((rows) => rows.map(({ 行 }) => 行)),
-    [1, 1, 1, 1],
-  )
+  const imported = await core.sql('SELECT 姓名 FROM 职级简历')
+  assert.deepEqual(imported.map(({ 姓名 }) => 姓名).sort(), ['慢', '甲', '乙', '丙'].sort())
   assert.deepEqual(
     readdirSync(folder).sort(),
-    ['~$慢.xlsx', '说明.txt', '旧文件', ...['下载待识别', '导入失败', '已导入', '待确认']].sort(),
+    ['~$慢.xlsx', '下载待识别', '导入失败', '已导入', '待确认', '旧文件', '说明.txt'].sort(),
   )
   await core.login()
   const status: ImportWatcherStatus = await core.request('import-watcher:get-status')

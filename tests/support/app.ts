@@ -32,14 +32,17 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
   })
   await pageIsShown()
 
-  const { restart } = core
-  return Object.defineProperties(core, {
-    page: { get: () => window?.page },
-    restart: {
-      async value(changes?: TestCoreOptions) {
-        await restart(changes)
-        await pageIsShown()
-      },
+  return {
+    ...core,
+    get instance() {
+      return core.instance
     },
-  }) as TestApp
+    get page() {
+      return (window as BrowserMainWindow).page
+    },
+    async restart(changes) {
+      await core.restart(changes)
+      await pageIsShown()
+    },
+  }
 }
