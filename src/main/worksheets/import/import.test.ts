@@ -183,6 +183,11 @@ test('a failure while writing leaves no row and a failed batch', async () => {
   assert.deepEqual(rowsOf('import_logs', 'ok, message'), [{ ok: 0, message: '磁盘已满' }])
 })
 
+test('a month in words comes in as the numbers by which the tables name theirs', async () => {
+  await importSalaries([salary('张三', ZHANG, { 业务年度: '2025年', 月份: '03月' })])
+  assert.deepEqual(rowsOf('在职工资', '业务年度, 月份'), [{ 业务年度: 2025, 月份: 3 }])
+})
+
 const refusals: [what: string, worksheetId: string, rows: Records, message: RegExp][] = [
   [
     'an unregistered column',

@@ -6,6 +6,7 @@ import { headerKey, importColumnMap } from './headers.ts'
 import { dedupeImportRows, type ImportKey, importKeyOf } from './plan.ts'
 import { type FileRow, headersIn } from './rows.ts'
 import { fillBirthDatesFromIdCards } from './steps/birth-dates.ts'
+import { writePeriodsAsNumbers } from './steps/periods.ts'
 import { fillTownshipImportIdCards, fillTownshipImportUnits } from './steps/township.ts'
 import { assertImportUnitMatches } from './unit-guard.ts'
 import { type ColumnRow, normalizeImportCell } from './values.ts'
@@ -39,6 +40,7 @@ export function mapImportRows(
     fillTownshipImportUnits(db, worksheet, rows)
   }
   if (worksheet.name === '在编教职工基本信息') fillBirthDatesFromIdCards(worksheet, rows)
+  writePeriodsAsNumbers(worksheet, rows)
   applyPersonnelStatusToRows(db, worksheet, rows)
   return { rows, key, totals: recheckSalaryRowTotals(worksheet, rows) }
 }
