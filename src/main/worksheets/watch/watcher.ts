@@ -49,6 +49,8 @@ export async function watchImportFolder() {
     depth: 0,
     ignoreInitial: true,
     ignored: [importedFolder(), importFailedFolder()],
+    // Otherwise a file that at once takes the place of one moved away counts as no new file.
+    atomic: false,
     awaitWriteFinish: { stabilityThreshold: SETTLED_AFTER_MS, pollInterval: SETTLE_CHECK_MS },
   })
     .on('add', enqueueWatchedImportFile)
