@@ -38,6 +38,16 @@ export const ACTIVE_SALARY_EXPENSE_COLUMNS = ['支出一', '支出二', '支出�
 
 export const RETIRED_SALARY_EARNING_COLUMNS = ['住房补贴', '补发工资', '其他一'] as const
 
+/** What the totals of a salary row are made of. */
+export const SUMMED_SALARY_FIELDS: ReadonlySet<string> = new Set([
+  ...ACTIVE_SALARY_EARNING_COLUMNS,
+  ...ACTIVE_SALARY_INSURANCE_COLUMNS,
+  ...ACTIVE_SALARY_EXPENSE_COLUMNS,
+  ...RETIRED_SALARY_EARNING_COLUMNS,
+  '补扣工资',
+  '代扣工资',
+])
+
 const RETIRED_TOTAL_COLUMNS = ['应发工资小计', '实发合计']
 const TOTAL_COLUMNS = new Map([
   ['在职工资', ['应发工资', '代扣工资', '代扣合计', '实发合计']],

@@ -208,6 +208,12 @@ const refusals: [what: string, worksheetId: string, rows: Records, message: RegE
     /第 2 行「身份证号码」：长编号按数字保存，末几位已丢失（1\.10101E\+17）/,
   ],
   [
+    'an amount with words in it',
+    'salary-active',
+    [salary('张三', ZHANG, { 岗位工资: '2000元', 薪级工资: '—' })],
+    /有 1 个单元格无法使用。\n第 2 行「岗位工资」：“2000元”不是数字\n/,
+  ],
+  [
     'an active person who has retired here',
     'salary-active',
     [salary('王五', WANG)],

@@ -1,4 +1,6 @@
 import { parseNumberOrKeepText } from '../../../shared/money.ts'
+import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { SUMMED_SALARY_FIELDS } from '../../../shared/salary.ts'
 import {
   type WorksheetColumn,
   type WorksheetDefinition,
@@ -155,11 +157,13 @@ class CellReader {
       if (failure) this.#report(row, field, failure)
       else if (!isNumber && typeof value === 'number' && value >= FIRST_NUMBER_WITH_LOST_DIGITS)
         this.#report(row, field, `长编号按数字保存，末几位已丢失（${text}）`)
+      else if (isNumber && this.#isMisreadAmount(field, result[label]))
+        this.#report(row, field, `“${text}”不是数字`)
     }
     return result
   }
 
-  /** A missing result must not become an empty amount, nor two numbers cut short one person. */
+  /** No amount may turn into none without a word, nor two numbers cut short into one person. */
   assertAllUsable() {
     if (!this.#problems.length) return
     throw new Error(
@@ -168,6 +172,16 @@ class CellReader {
         ...this.#problems.slice(0, 6),
         '请在 Excel 中更正（长编号请先设为文本格式再重新填写）并保存后，再重新导入。',
       ].join('\n'),
+    )
+  }
+
+  /** "1000元" would count 0 in the person's pay; "—" or "无" is meant to. */
+  #isMisreadAmount(field: WorksheetColumn, cell: FileCell) {
+    return (
+      typeof cell === 'string' &&
+      /[\d０-９]/.test(cell) &&
+      SUMMED_SALARY_FIELDS.has(field.name) &&
+      isSalaryWorksheetName(this.#worksheetName)
     )
   }
 
