@@ -261,7 +261,7 @@ test('a person retires with all batches', async () => {
   await button('转入退休', box).click()
   await see('已转入退休工资 2 条，删除在职工资 2 条，更新人员状态 0 行')
   await see('共 1 行，1-1（1/1 页）')
-  assert.equal(await app.page.locator('aside').count(), 0)
+  await app.page.locator('aside').waitFor({ state: 'detached' })
   await button('退休工资').click()
   await see('共 2 行，1-2（1/1 页）')
 })
