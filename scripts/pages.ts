@@ -17,6 +17,8 @@ export async function preparePages() {
   )
   if ((await newestChange()) < builtAt) return
 
+  if (project.includes('#'))
+    throw new Error(`程序所在文件夹的路径不能含有“#”，请把程序移到别的文件夹：${project}`)
   const { build } = await import('vite')
   const fresh = join(project, 'node_modules', '.cache', `pages-${process.pid}`)
   await mkdir(fresh, { recursive: true })
