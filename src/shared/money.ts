@@ -30,5 +30,5 @@ export function formatMoneyZh(value: number): string {
 }
 
 function withoutCommas(value: unknown) {
-  return toTrimmedText(value).replaceAll(',', '')
+  return toTrimmedText(value).normalize('NFKC').replaceAll(',', '')
 }

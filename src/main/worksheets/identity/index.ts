@@ -1,6 +1,7 @@
 export { listIdentityDuplicateIssues, PERSONNEL_CHILD_WORKSHEET_IDS } from './duplicates.ts'
 export { createIdentityAndStatusIndexes, createIdentityUniqueIndexes } from './indexes.ts'
 export { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
+export { listPayRows, payKeyOf } from './pay.ts'
 export {
   applyPersonnelStatusToRows,
   refreshAllPersonnelStatuses,

@@ -1,4 +1,4 @@
-import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
 import type { ImportCellChange, ImportDiffSummary } from '../../../shared/import.ts'
 import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import {
@@ -131,7 +131,7 @@ function keyTextOf(row: Row, { column }: ImportKey): string {
 }
 
 function placeOf(row: Row, key: ImportKey): string {
-  const partitions = key.partitions.map(({ columnName }) => normalizeIdCardKey(row[columnName]))
+  const partitions = key.partitions.map(({ columnName }) => normalizeCodeKey(row[columnName]))
   return `${keyTextOf(row, key)}||${partitions.join('|')}`
 }
 

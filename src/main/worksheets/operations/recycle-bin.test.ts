@@ -51,6 +51,13 @@ test('a person entered anew meanwhile is not overwritten or doubled', async () =
   db.run(`INSERT INTO 人事信息 (身份证号码) VALUES ('110101199001010011')`)
   const { conflictRows, messages } = await restoreRecycleBinBatch(newestBatchId())
   assert.deepEqual([conflictRows, messages], [1, ['人事信息 原记录 1 触发唯一约束，未恢复']])
+
+  db.run(`UPDATE 在职工资 SET 证件号码 = '11010119850505002X', 工资批次编码 = '001' WHERE id = 2`)
+  await deleteWorksheetRecords('salary-active', [2])
+  db.run(`
+    INSERT INTO 在职工资 (id, 业务年度, 月份, 证件号码, 工资批次编码)
+    VALUES (3, 2025, 3, '110101 19850505 002x', '1')`)
+  assert.equal((await restoreRecycleBinBatch(newestBatchId())).conflictRows, 1)
 })
 
 test('salary rows only come back into their own month', async () => {

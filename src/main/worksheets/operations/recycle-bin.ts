@@ -11,7 +11,7 @@ import {
   transact,
 } from '../../app/database/index.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
-import { refreshAllPersonnelStatuses } from '../identity/index.ts'
+import { listPayRows, payKeyOf, refreshAllPersonnelStatuses } from '../identity/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
 import { insertOperationBatch } from './batches.ts'
 import { assertRecycleSnapshotMatchesCurrentPeriod } from './recycle-period.ts'
@@ -78,9 +78,10 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
   })
   for (const [tableName, recordsOfTable] of Map.groupBy(records, (record) => record.tableName)) {
     const columns = columnNamesOf(db, tableName)
+    const paid = listPayRows(db, tableName)
     const restoredIds: number[] = []
     for (const record of recordsOfTable) {
-      const { kind, message, row } = restoreRecord(db, columns, record)
+      const { kind, message, row } = restoreRecord(db, columns, paid, record)
       result[`${kind}Rows`]++
       if (message && result.messages.length < MOST_MESSAGES) result.messages.push(message)
       if (!row) continue
@@ -96,6 +97,7 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
 function restoreRecord(
   db: Connection,
   columns: ReadonlySet<string>,
+  paid: ReadonlyMap<string, Row[]>,
   { logId, tableName, recordId, beforeValues }: DeletedRecord,
 ): Outcome {
   const values = (parseJsonRecord(beforeValues) ?? {}) as Row
@@ -114,6 +116,11 @@ function restoreRecord(
   if (!Object.keys(row).length)
     return { kind: 'skipped', message: `日志 ${logId} 没有匹配当前表结构的字段` }
 
+  const conflict: Outcome = {
+    kind: 'conflict',
+    message: `${tableName} 原记录 ${id || logId} 触发唯一约束，未恢复`,
+  }
+  if (paid.has(payKeyOf(row))) return conflict
   try {
     insertRow(db, tableName, row)
     return { kind: 'restored', row }
@@ -121,7 +128,7 @@ function restoreRecord(
     // A full disk ends the whole transaction, not only this row.
     if (!db.isInTransaction) throw error
     return isUniqueConstraintError(error)
-      ? { kind: 'conflict', message: `${tableName} 原记录 ${id || logId} 触发唯一约束，未恢复` }
+      ? conflict
       : { kind: 'failed', message: `${tableName} 日志 ${logId} 恢复失败：${messageOf(error)}` }
   }
 }

@@ -6,8 +6,9 @@ import {
   type WorksheetWriteResult,
 } from '../../../shared/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { insertRow, transact, updateRow } from '../../app/database/index.ts'
+import { type Connection, insertRow, transact, updateRow } from '../../app/database/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
+import { listPayRows, payKeyOf } from '../identity/index.ts'
 import { outdateRunsForTouchedSalaryRows, recomputeSalaryTotalsForUpdate } from '../salary/index.ts'
 import { changesPerson, refreshStatusesAfterRecordWrite } from './statuses.ts'
 
@@ -24,6 +25,7 @@ export async function createWorksheetRecord(
     const time = now().toISOString()
     const row = { ...values, md_created_at: time, md_updated_at: time }
     const id = insertRow(db, worksheet.name, row)
+    assertPaidOnce(db, worksheet, payKeyOf(row))
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [id])
     return id
   })
@@ -47,6 +49,8 @@ export async function updateWorksheetRecord(
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
     const row = { ...changes, md_updated_at: now().toISOString() }
     updateRow(db, worksheet.name, recordId, row)
+    const payKey = payKeyOf({ ...stored, ...changes })
+    if (payKey !== payKeyOf(stored)) assertPaidOnce(db, worksheet, payKey)
     // Once more: the change may have moved the row to another month.
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
     return stored
@@ -55,6 +59,15 @@ export async function updateWorksheetRecord(
   if (changesPerson(worksheet, before, after))
     await refreshStatusesAfterRecordWrite(worksheet, [before, after])
   return { worksheetId, worksheetName: worksheet.name, affectedRows: 1 }
+}
+
+/** For after the write: what is written alike the database has refused by then. */
+function assertPaidOnce(db: Connection, worksheet: WorksheetDefinition, payKey: string) {
+  const [row, ...others] = listPayRows(db, worksheet.name).get(payKey) ?? []
+  if (others.length)
+    throw new Error(
+      `“${worksheet.name}”中已有此人同一工资批次的记录（证件号码 ${row.证件号码}），本次没有保存。请修改原有记录`,
+    )
 }
 
 function writableRecordValues(
