@@ -137,6 +137,11 @@ test('a filled salary worksheet takes only new people', async () => {
   assert.match(result.message, /在职工资 已有数据，本次只补入新增人员：新增 1 行，跳过已存在 1 行/)
   assert.deepEqual(rowsOf('在职工资', '岗位工资'), [{ 岗位工资: 2000 }, { 岗位工资: 2000 }])
 
+  // The same person and pay batch, as other programs may write them
+  const fullWidth = '１１０１０１１９９００１０１００１１'
+  await importSalaries([salary('张三', fullWidth, { 工资批次编码: 1 })])
+  assert.equal(rowsOf('在职工资', 'id').length, 2)
+
   db.run('INSERT INTO monthly_payroll_runs (year, month) VALUES (2025, 3)')
   await importSalaries([salary('张三', ZHANG)])
   assert.deepEqual(rowsOf('monthly_payroll_runs', 'is_outdated, outdated_reason'), [
@@ -204,14 +209,47 @@ const refusals: [what: string, worksheetId: string, rows: Records, message: RegE
   [
     'an identity number cut short by Excel',
     'local-hr-info',
-    [{ 姓名: '张三', 身份证号码: 110101199001010000 }],
-    /第 2 行「身份证号码」：长编号按数字保存，末几位已丢失（1\.10101E\+17）/,
+    [
+      { 姓名: '张三', 身份证号码: 110101199001010000 },
+      { 姓名: '李四', 身份证号码: '1.10101E+17' },
+    ],
+    /有 2 个单元格.*\n第 2 行「身份证号码」：长编号按数字保存，末几位已丢失（1\.10101E\+17）\n第 3 行/,
   ],
   [
     'an amount with words in it',
     'salary-active',
     [salary('张三', ZHANG, { 岗位工资: '2000元', 薪级工资: '—' })],
     /有 1 个单元格无法使用。\n第 2 行「岗位工资」：“2000元”不是数字\n/,
+  ],
+  [
+    'amounts with a comma in a strange place',
+    'salary-active',
+    [salary('张三', ZHANG, { 岗位工资: '1.000,50', 薪级工资: '1,50', 公积金: '１，０００．５' })],
+    /有 2 个单元格无法使用。\n第 2 行「岗位工资」：“1\.000,50”不是数字\n第 2 行「薪级工资」：“1,50”/,
+  ],
+  [
+    'two columns of one amount',
+    'salary-active',
+    [salary('张三', ZHANG, { '岗位 工资': 100 })],
+    /有两列“岗位工资”，无法确定以哪一列为准/,
+  ],
+  [
+    'two people under one number',
+    'salary-active',
+    [salary('张三', ZHANG), salary('李四', ZHANG)],
+    /有 1 个证件号码对应不同的人。\n110101199001010011：张三、李四\n/,
+  ],
+  [
+    'totals that look like a person',
+    'salary-active',
+    [salary('张三', ZHANG), salary('合计', '合计')],
+    /有“合计”行，会被当成一个人/,
+  ],
+  [
+    'pay that stands in the other worksheet of retired people',
+    'salary-retired',
+    [retired('王五', WANG, '遗属')],
+    /同一笔工资会出现两次。\n王五：「退休工资」→「其他工资」\n/,
   ],
   [
     'an active person who has retired here',

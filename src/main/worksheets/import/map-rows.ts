@@ -3,6 +3,7 @@ import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { applyPersonnelStatusToRows } from '../identity/index.ts'
 import { headerKey, importColumnMap } from './headers.ts'
+import { assertOnePersonPerNumber } from './pay-guard.ts'
 import { dedupeImportRows, type ImportKey, importKeyOf } from './plan.ts'
 import { type FileRow, headersIn } from './rows.ts'
 import { fillBirthDatesFromIdCards } from './steps/birth-dates.ts'
@@ -33,6 +34,7 @@ export function mapImportRows(
   })
 
   let rows = fileRows.map((row) => toColumnRow(row, headers)).filter((row) => row !== undefined)
+  assertOnePersonPerNumber(worksheet, rows)
   rows = dedupeImportRows(rows, key)
   if (worksheet.name === '乡镇补贴') {
     fillTownshipImportIdCards(db, worksheet, rows)

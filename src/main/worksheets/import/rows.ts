@@ -30,6 +30,8 @@ export type FileRow = Record<string, FileCell>
 
 /** Excel keeps 15 digits of a number; an account or identity number beyond that has lost its end. */
 const FIRST_NUMBER_WITH_LOST_DIGITS = 1e15
+/** So the same number stands in a csv file that Excel has saved. */
+const TEXT_WITH_LOST_DIGITS = /^\d(\.\d+)?E\+(1[5-9]|[2-9]\d)$/i
 
 export async function readWorksheetRowsFromWorkbookFile(
   filePath: string,
@@ -70,12 +72,32 @@ function readGenericSheetRows(
   if (!headers) throw new Error('Excel 中没有可读取的表头')
   if (!allowUnknownHeaders) assertNoUnregisteredHeaders(headersOf(headers), worksheet)
 
+  assertAmountsStandOnce(headers, worksheet)
   const reader = new CellReader(sheet, worksheet, uniqueKeys(headers, sheet))
+  reader.checkMergedRows(headerRow + 1)
   const rows: FileRow[] = []
   for (let row = headerRow + 1; row < sheet.rows.length; row++)
     if (sheet.rows[row].some((cell) => cell !== null)) rows.push(reader.readRow(row))
   reader.assertAllUsable()
   return rows
+}
+
+/** Of two columns for the same amount one would be left out of everybody's pay. */
+function assertAmountsStandOnce(
+  headers: readonly (string | null)[],
+  worksheet: WorksheetDefinition,
+) {
+  if (!isSalaryWorksheetName(worksheet.name)) return
+  const fields = importColumnMap(worksheet)
+  const amounts = headers.flatMap((header) => {
+    const name = fields.get(headerKey(header))?.name
+    return name && SUMMED_SALARY_FIELDS.has(name) ? name : []
+  })
+  const repeated = amounts.find((name, index) => amounts.indexOf(name) < index)
+  if (repeated)
+    throw new Error(
+      `导入已暂停：${worksheet.name} 的 Excel 中有两列“${repeated}”，无法确定以哪一列为准。请只保留一列后，再重新导入。`,
+    )
 }
 
 function readSpecialLayoutRows(
@@ -155,12 +177,22 @@ class CellReader {
       if (!field) continue
       const failure = this.#failedCells.size && this.#failedCells.get(`${row} ${index}`)
       if (failure) this.#report(row, field, failure)
-      else if (!isNumber && typeof value === 'number' && value >= FIRST_NUMBER_WITH_LOST_DIGITS)
+      else if (!isNumber && hasLostDigits(value, text))
         this.#report(row, field, `长编号按数字保存，末几位已丢失（${text}）`)
       else if (isNumber && this.#isMisreadAmount(field, result[label]))
         this.#report(row, field, `“${text}”不是数字`)
     }
     return result
+  }
+
+  /** Only the first of merged rows has the value; the next person would be paid nothing. */
+  checkMergedRows(firstDataRow: number) {
+    if (!isSalaryWorksheetName(this.#worksheetName)) return
+    for (const { firstRow, lastRow, firstColumn } of this.#sheet.merges) {
+      const field = this.#columns.find(({ index }) => index === firstColumn)?.field
+      if (field && firstRow >= firstDataRow && lastRow > firstRow)
+        this.#report(firstRow, field, '与下面的行合并成一格，无法确定各人的数据')
+    }
   }
 
   /** No amount may turn into none without a word, nor two numbers cut short into one person. */
@@ -190,6 +222,15 @@ class CellReader {
   }
 }
 
+function hasLostDigits(value: unknown, text: string | null): boolean {
+  return typeof value === 'number'
+    ? value >= FIRST_NUMBER_WITH_LOST_DIGITS
+    : text !== null && TEXT_WITH_LOST_DIGITS.test(text.trim())
+}
+
+/** Without its commas "1.000,50" or "1,50" would be another amount. */
 function numberOrText(text: string | null): FileCell {
-  return text === null ? null : parseNumberOrKeepText(text)
+  if (text === null) return null
+  const hasStrangeComma = /,(?!\d{3})|\..*,/.test(text.normalize('NFKC'))
+  return hasStrangeComma ? text : parseNumberOrKeepText(text)
 }
