@@ -42,6 +42,11 @@ export function isSalaryWorksheetName(name: string): boolean {
   return SALARY_WORKSHEET_NAMES.some((salaryWorksheet) => salaryWorksheet === name)
 }
 
+/** Says what people are paid: one row each, or one for each pay batch. */
+export function isPayWorksheetName(name: string): boolean {
+  return isSalaryWorksheetName(name) || ['乡镇补贴', '绩效工资', '新房补'].includes(name)
+}
+
 /** Lists people outside the salary worksheets and shows the status of each. */
 export function isPersonnelWorksheet(worksheet: WorksheetDefinition): boolean {
   return (

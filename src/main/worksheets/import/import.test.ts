@@ -163,7 +163,7 @@ test('a retired file is split by 备注一 and written whole or not at all', asy
   assert.deepEqual(rowsOf('其他工资', '姓名, 实发合计'), [{ 姓名: '赵六', 实发合计: 400 }])
 })
 
-test('a detail worksheet takes one row of each person for every month', async () => {
+test('a detail worksheet takes one row of each person for every month or benefit', async () => {
   const month = (月: number) => ({ ...UNIT, 年: 2025, 月, 证件号码: ZHANG, 个人金额: 100 + 月 })
   await importWorksheetFile(await file([month(1), month(2)]), 'housing-fund-detail')
   await importWorksheetFile(await file([month(2), month(3)]), 'housing-fund-detail')
@@ -172,6 +172,11 @@ test('a detail worksheet takes one row of each person for every month', async ()
     [2, 102],
     [3, 103],
   ])
+
+  const benefit = (待遇类别: string, 待遇标准: number) => ({ 证件号码: ZHANG, 待遇类别, 待遇标准 })
+  const benefits = [benefit('基础养老金', 3000), benefit('职业年金', 500)]
+  await importWorksheetFile(await file(benefits), 'benefit-export')
+  assert.equal(rowsOf('人员明细导出', 'id').length, 2)
 })
 
 test('a failure while writing leaves no row and a failed batch', async () => {

@@ -1,5 +1,5 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { findIdCardColumn, findNameColumn, isPayWorksheetName } from '../../../shared/personnel.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
 import type { Connection } from '../../app/database/index.ts'
@@ -18,11 +18,13 @@ export function assertOnePersonPerNumber(
   worksheet: WorksheetDefinition,
   rows: readonly ColumnRow[],
 ) {
-  if (!isSalaryWorksheetName(worksheet.name)) return
+  if (!isPayWorksheetName(worksheet.name)) return
+  const idCardColumn = findIdCardColumn(worksheet)?.columnName ?? ''
+  const nameColumn = findNameColumn(worksheet)?.columnName ?? ''
   const names = new Map<string, Set<string>>()
   for (const row of rows) {
-    const idCard = normalizeIdCardKey(row.证件号码)
-    const name = withoutBlanks(row.姓名)
+    const idCard = normalizeIdCardKey(row[idCardColumn])
+    const name = withoutBlanks(row[nameColumn])
     if (TOTAL.test(idCard))
       throw new Error(
         `导入已暂停：${worksheet.name} 的 Excel 中有“${idCard}”行，会被当成一个人。请删去合计行后，再重新导入。`,

@@ -35,10 +35,11 @@ const KEY_FIELDS: Record<string, string | undefined> = {
   薪级工资对照: '薪级工资',
   乡镇工作年限对照: '金额',
 }
-/** Without the month, a file of several months would leave one row of each person. */
+/** Without them, a file of several months or benefits would leave one row of each person. */
 const PARTITION_FIELDS: Record<string, readonly string[] | undefined> = {
   个税明细: ['税款所属期起', '所得项目'],
   公积金明细: ['年', '月'],
+  人员明细导出: ['待遇类别', '费款所属期', '费款所属期起'],
 }
 const IDENTITY_FIELDS = ['证件号码*', '证件号码', '身份证号', '身份证号码']
 
