@@ -310,6 +310,16 @@ test('a file of the month to come waits without a trace', async () => {
   assert.deepEqual(rowsOf('import_logs', 'id'), logs)
 })
 
+test('sheets that are left out are named', async () => {
+  const target = path.join(business.root, '两张.xlsx')
+  const people = (...rows: string[][]) => [['姓名', '身份证号码'], ...rows]
+  const sheets = { 一部: people(['张三', ZHANG]), 二部: people(['李四', LI]), 说明: [['请核对']] }
+  await writeFile(target, workbookBytes(sheets))
+  const { rowCount, message } = await importWorksheetFile(target, 'local-hr-info')
+  assert.equal(rowCount, 1)
+  assert.match(message, /；注意：文件中的工作表“二部”没有导入/)
+})
+
 test('headers that could harm an object are headers like any other', async () => {
   const target = path.join(business.root, '表头.xlsx')
   await writeFile(
