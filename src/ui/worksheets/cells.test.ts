@@ -28,6 +28,7 @@ const typed: [text: string, number: number | null | undefined][] = [
   ['12a', undefined],
   ['1e5', undefined],
   ['1.2.3', undefined],
+  ['1.000,50', undefined],
 ]
 for (const [text, number] of typed)
   test(`“${text}” typed as an amount`, () => assert.equal(readNumber(text), number))

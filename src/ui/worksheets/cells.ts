@@ -1,4 +1,5 @@
 import { roundMoney } from '../../shared/money.ts'
+import { withoutBlanks } from '../../shared/text.ts'
 import {
   type WorksheetColumn,
   type WorksheetField,
@@ -26,9 +27,10 @@ export function cellText(field: WorksheetField, value: WorksheetValue | undefine
 /** A number as people type and paste it; null for nothing, undefined for anything else. */
 export function readNumber(text: string): number | null | undefined {
   // Where Chinese is typed, the key of the decimal point gives “。”.
-  const plain = text.normalize('NFKC').replace(/[\s,]/g, '').replace('。', '.')
+  const plain = withoutBlanks(text.normalize('NFKC')).replace('。', '.')
   if (!plain) return null
-  return /^[-+]?(\d+\.?\d*|\.\d+)$/.test(plain) ? roundMoney(Number(plain)) : undefined
+  const isNumber = /^[-+]?(\d[\d,]*\.?\d*|\.\d+)$/.test(plain)
+  return isNumber ? roundMoney(Number(plain.replaceAll(',', ''))) : undefined
 }
 
 /** What a field's box says while it is empty; the shipped descriptions only name a data type. */
