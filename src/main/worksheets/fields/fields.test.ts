@@ -93,6 +93,14 @@ test('built-in fields keep what they are, custom ones take the edits', () => {
   ])
 })
 
+test('fields added at the same time by the clock stay apart', () => {
+  const worksheet: WorksheetDefinition = { worksheetId: 'a', name: '表', fields: [] }
+  const time = new Date(0)
+  const fields = mergeWorksheetFields(worksheet, [field({ name: '甲' })], time)
+  const both = mergeWorksheetFields({ ...worksheet, fields }, [field({ name: '乙' })], time)
+  assert.equal(new Set(both.map(({ fieldId }) => fieldId)).size, 2)
+})
+
 test('a new field is usable at once', () => {
   assert.equal(getWorksheetByName('新房补').fields.at(-1)?.name, 'Rate')
   business.db.exec(`INSERT INTO 新房补 ("Rate") VALUES ('12.50')`)
@@ -124,4 +132,17 @@ test('a name that cannot be a column of its own is refused before anything is wr
     )
   await assert.rejects(applyWorksheetFieldEdits('none', []), { message: '未找到工作表：none' })
   assert.equal(readFileSync(definitionsFile, 'utf8'), stored)
+})
+
+test('when the columns cannot be committed, the fields stay as they were', async (t) => {
+  const { worksheetId, fields } = getWorksheetByName('新房补')
+  const exec = business.db.exec.bind(business.db)
+  t.mock.method(business.db, 'exec', (sql: string) => {
+    if (sql === 'COMMIT') throw new Error('database or disk is full')
+    exec(sql)
+  })
+  const edited = [...fields, field({ name: '补充' })]
+  await assert.rejects(applyWorksheetFieldEdits(worksheetId, edited), /disk is full/)
+  assert.deepEqual(getWorksheetByName('新房补').fields, fields)
+  assert.ok(!readFileSync(definitionsFile, 'utf8').includes('补充'))
 })

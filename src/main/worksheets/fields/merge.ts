@@ -18,10 +18,11 @@ export function mergeWorksheetFields(
       displayOrder: finiteOr(edit?.displayOrder, field.displayOrder ?? index),
     }
   })
+  const idPrefix = customFieldIdPrefix(worksheetId, time, fields)
   const added = edited
     .filter(({ fieldId }) => !fieldId)
     .map((field, index) => ({
-      ...customField({ fieldId: customFieldId(worksheetId, time, index), name: '' }, field),
+      ...customField({ fieldId: `${idPrefix}${index}`, name: '' }, field),
       hidden: Boolean(field.hidden),
       displayOrder: finiteOr(field.displayOrder, fields.length + index),
     }))
@@ -57,9 +58,17 @@ function validateWorksheetFieldNames(fields: readonly WorksheetField[]) {
   }
 }
 
-function customFieldId(worksheetId: string, time: Date, position: number): string {
+/** No stored id begins with it, even if the clock has been set back. */
+function customFieldIdPrefix(
+  worksheetId: string,
+  time: Date,
+  fields: readonly WorksheetField[],
+): string {
   const worksheet = worksheetId.replace(/[^a-z0-9]/gi, '').slice(0, 12)
-  return `custom_${worksheet}_${time.getTime()}_${position}`
+  for (let stamp = time.getTime(); ; stamp++) {
+    const prefix = `custom_${worksheet}_${stamp}_`
+    if (!fields.some(({ fieldId }) => fieldId.startsWith(prefix))) return prefix
+  }
 }
 
 function defaultFieldTypeLabel(controlType: number): string {

@@ -18,17 +18,24 @@ export async function applyWorksheetFieldEdits(
   worksheetId: string,
   edited: readonly WorksheetField[],
 ) {
-  await transact((db) => {
-    const worksheet = getWorksheetById(worksheetId)
-    const fields = mergeWorksheetFields(worksheet, edited, now())
-    const changed = { ...worksheet, fields, fieldCount: fields.length }
-    assertNewColumnsFit(changed, columnNamesOf(db, worksheet.name))
+  let replaced: WorksheetDefinition[] | undefined
+  try {
+    await transact((db) => {
+      const worksheet = getWorksheetById(worksheetId)
+      const fields = mergeWorksheetFields(worksheet, edited, now())
+      const changed = { ...worksheet, fields, fieldCount: fields.length }
+      assertNewColumnsFit(changed, columnNamesOf(db, worksheet.name))
 
-    addMissingWorksheetColumns(db, [changed])
-    saveWorksheetDefinitions(
-      loadWorksheetDefinitions().map((other) => (other === worksheet ? changed : other)),
-    )
-  })
+      addMissingWorksheetColumns(db, [changed])
+      const definitions = loadWorksheetDefinitions()
+      saveWorksheetDefinitions(definitions.map((other) => (other === worksheet ? changed : other)))
+      replaced = definitions
+    })
+  } catch (error) {
+    // The commit failed, as on a full disk: there are no columns for the new fields.
+    if (replaced) saveWorksheetDefinitions(replaced)
+    throw error
+  }
 }
 
 /** The table may still have the column of a field that once had another name. */
