@@ -2,11 +2,13 @@ import assert from 'node:assert/strict'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { BACKUP_DATABASE, listedFile, writeForeignBackup } from '../../../tests/support/backups.ts'
 import { openBusiness } from '../../../tests/support/business.ts'
 import { closeDatabase } from '../app/database/index.ts'
 import { appInstance } from '../app/instance/index.ts'
 import { visitSafeZip } from '../app/zip/index.ts'
+import { enqueueSerialBusinessTask } from '../worksheets/import/index.ts'
 import {
   BUSINESS_BACKUP_ZIP_LIMITS,
   extractFullBackupFiles,
@@ -14,6 +16,7 @@ import {
   verifyFullBackupArchive,
 } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
+import { createFullBackup } from './full-backup.ts'
 
 const business = await openBusiness()
 after(() => business.close())
@@ -73,6 +76,16 @@ test('a backup holds the business files and nothing of this PC', async () => {
   )
   assert.equal(result.includedFiles, 5)
   assert.equal(result.importFolderIncluded, true)
+})
+
+test('a backup waits for the end of an import', async () => {
+  const { promise: importing, resolve: endImport } = Promise.withResolvers<void>()
+  enqueueSerialBusinessTask(() => importing)
+  business.shell.queueDialogs([path.join(business.root, '全量.qhxcbackup')])
+  const backup = createFullBackup()
+  assert.equal(await Promise.race([backup, pause(300, 'waits')]), 'waits')
+  endImport()
+  assert.ok(await backup)
 })
 
 test('a backup that fails leaves the older one of that name alone', async () => {

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { BackupFileEntry, FullBackupResult } from '../../shared/backups.ts'
 import { shell } from '../app/environment.ts'
+import { enqueueSerialBusinessTask } from '../worksheets/import/index.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
 import { backupStamp, getBackupFolder, listBackupFolder } from './folder.ts'
 import { FULL_BACKUP_EXTENSION, isFullBackupName } from './manifest.ts'
@@ -20,12 +21,12 @@ export async function createFullBackup(): Promise<FullBackupResult | null> {
     ],
   })
   if (!chosen) return null
-  if (isFullBackupName(chosen)) return writeFullBackupArchive(chosen)
-  const target = chosen + FULL_BACKUP_EXTENSION
+  const target = isFullBackupName(chosen) ? chosen : chosen + FULL_BACKUP_EXTENSION
   // The dialog has asked about replacing a file only for the name as it was typed.
-  if (existsSync(target))
+  if (target !== chosen && existsSync(target))
     throw new Error(`“${path.basename(target)}”已经存在，没有覆盖。请换一个文件名重新备份`)
-  return writeFullBackupArchive(target)
+  // Not during an import: the backup would hold its file as imported, but a database without its rows.
+  return enqueueSerialBusinessTask(() => writeFullBackupArchive(target))
 }
 
 export function listFullBackups(): Promise<BackupFileEntry[]> {
