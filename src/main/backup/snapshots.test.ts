@@ -30,6 +30,7 @@ test('a start takes a snapshot when the newest is a day old, and keeps 14', asyn
   ageFirstBy(23 * HOUR_MS)
   assert.equal(await runDailyAutoBackup(), undefined)
 
+  putFile('salary-system-2099.sqlite', -999 * 24 * HOUR_MS)
   ageFirstBy(24 * HOUR_MS + 1000)
   for (let day = 2; day <= 14; day++) putFile(`salary-system-${day}.sqlite`, day * 24 * HOUR_MS)
   putFile('salary-system-before-unified-sync-1.sqlite', 99 * 24 * HOUR_MS)
@@ -39,8 +40,8 @@ test('a start takes a snapshot when the newest is a day old, and keeps 14', asyn
 
   const kept = (await listBackups()).map(({ fileName }) => fileName)
   assert.equal(kept.length, 14)
-  assert.ok(kept.includes('salary-system-13.sqlite'))
-  assert.ok(!kept.includes('salary-system-14.sqlite'))
+  assert.ok(kept.includes('salary-system-12.sqlite'))
+  assert.ok(!kept.includes('salary-system-13.sqlite'))
   assert.deepEqual(
     readdirSync(getBackupFolder()).filter((name) => !name.endsWith('.sqlite')),
     ['手工.qhxcbackup'],

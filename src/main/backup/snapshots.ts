@@ -50,13 +50,17 @@ export function listBackups(): Promise<BackupFileEntry[]> {
 /** Takes a snapshot when the newest is more than a day old, and keeps only the newest ones. */
 export async function runDailyAutoBackup(keep = 14): Promise<BackupFileEntry | undefined> {
   await removeLeftovers().catch((error) => console.warn('中断的备份没有清理干净', error))
-  const [newest] = await listBackups()
-  if (newest && now().getTime() - Date.parse(newest.createdAt) <= DAY_MS) return undefined
+  if ((await listBackups()).some(isOfToday)) return undefined
   const created = await createBackup()
   console.info(`每日自动备份完成：${created.fileName}`)
   for (const { filePath } of (await listBackups()).slice(keep))
     await rm(filePath).catch((error) => console.warn('旧的数据库快照没有删除', filePath, error))
   return created
+}
+
+/** A snapshot taken while the clock was wrong may lie years ahead; it says nothing about today. */
+function isOfToday({ createdAt }: BackupFileEntry): boolean {
+  return Math.abs(now().getTime() - Date.parse(createdAt)) <= DAY_MS
 }
 
 /**
