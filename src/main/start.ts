@@ -1,3 +1,4 @@
+import { explainDatabaseTrouble } from '../shared/database-troubles.ts'
 import { messageOf } from '../shared/text.ts'
 import type { Shell } from '../shell/types.ts'
 import { applyTownshipAllowanceYearlyIncrement } from './adjustments/index.ts'
@@ -82,9 +83,11 @@ async function refuseUnfinishedRestore() {
 }
 
 function openDatabase() {
-  return required(getDatabase, 'startup', '数据库初始化失败', (reason) =>
-    offerRestore(`工资数据库无法打开：${reason}`),
-  )
+  return required(getDatabase, 'startup', '数据库初始化失败', (reason) => {
+    const trouble = explainDatabaseTrouble(reason)
+    const advice = trouble ? `\n\n数据没有损坏，不需要恢复。${trouble}。` : ''
+    return offerRestore(`工资数据库无法打开：${reason}${advice}`)
+  })
 }
 
 /** A developer's run restores nothing, but says what is wrong all the same. */

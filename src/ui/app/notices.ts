@@ -1,5 +1,6 @@
 import type { ImportWatcherLogEntry, ImportWatcherStatus } from '../../shared/import-watcher.ts'
 import type { WorkflowRunResult } from '../../shared/workflows.ts'
+import { errorMessage } from '../kit/error-message.ts'
 import type { MessageKind } from '../kit/index.ts'
 
 /** An import of the watched folder, or a workflow that needs attention, told in the same members. */
@@ -19,7 +20,10 @@ export function importNotices({
   logs,
   waiting = [],
 }: Pick<ImportWatcherStatus, 'logs' | 'waiting'>): ImportNotice[] {
-  return [...waiting, ...logs.filter((log, index) => !isRepeated(log, logs[index - 1]))]
+  const notices = [...waiting, ...logs.filter((log, index) => !isRepeated(log, logs[index - 1]))]
+  return notices.map((notice) =>
+    notice.ok ? notice : { ...notice, message: errorMessage(notice.message, '') },
+  )
 }
 
 /** A failure inside an import stands in the log twice: with its worksheet, then without. */

@@ -1,3 +1,5 @@
+import { explainDatabaseTrouble } from '../../shared/database-troubles.ts'
+
 const TRANSPORT_PREFIXES = [/^error invoking remote method '[^']*':/i, /^error:/i]
 
 /** What went wrong, for the user: the core's own sentence, or `fallback` when it gave none. */
@@ -7,6 +9,9 @@ export function errorMessage(error: unknown, fallback: string): string {
     (text, prefix) => text.trim().replace(prefix, ''),
     given,
   )
+  const trouble = explainDatabaseTrouble(message)
+  // Not “没有保存”: the write may stand, and only what follows it have failed.
+  if (trouble) return `操作没有完成：${trouble}`
   return duplicateMessage(message) ?? (message.trim() || fallback)
 }
 

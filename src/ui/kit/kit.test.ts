@@ -20,6 +20,7 @@ const failures: [failure: unknown, shown: string][] = [
     new Error('UNIQUE constraint failed: 在职工资.证件号码, 在职工资.工资批次编码'),
     '已有“证件号码”和“工资批次编码”相同的记录，没有保存',
   ],
+  [new Error('database or disk is full'), '操作没有完成：磁盘已满，请清理磁盘后重试'],
 ]
 for (const [failure, shown] of failures)
   test(`failure shown as ${shown}: ${failure}`, () =>
