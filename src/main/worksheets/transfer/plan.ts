@@ -1,4 +1,4 @@
-import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
 import type { RetirementTransferPreview } from '../../../shared/retirement.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
@@ -32,9 +32,11 @@ export function buildRetirementTransferPlan(
 
   const activeRows = rowsOfPerson(db, active, idCard)
   const retiredBatches = new Set(
-    rowsOfPerson(db, retired, idCard).map((row) => toTrimmedText(row[retiredBatchColumn])),
+    rowsOfPerson(db, retired, idCard).map((row) => normalizeCodeKey(row[retiredBatchColumn])),
   )
-  const duplicates = activeRows.filter((row) => retiredBatches.has(toTrimmedText(row[batchColumn])))
+  const duplicates = activeRows.filter((row) =>
+    retiredBatches.has(normalizeCodeKey(row[batchColumn])),
+  )
   const duplicateBatches = batchLabels(active, duplicates)
   return {
     activeRows,
