@@ -124,6 +124,7 @@ test('salaries: numbers are numbers, totals are recomputed, the last of two equa
     result.message,
     /^导入 3 行到 在职工资；按工资明细重算合计字段 3 行；源文件合计与系统重算值不一致 3 行，示例：第 1 行：/,
   )
+  assert.match(result.message, /；注意：文件中有 1 行的证件号码与后面的行重复，只取了最后一行$/)
   assert.deepEqual(rowsOf('在职工资', '姓名, 工资批次编码, 薪级工资, 实发合计'), [
     { 姓名: '张三', 工资批次编码: '001', 薪级工资: 1500.5, 实发合计: 3200.5 },
     { 姓名: '李四', 工资批次编码: '001', 薪级工资: 1500.5, 实发合计: 3200.5 },

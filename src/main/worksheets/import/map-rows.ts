@@ -15,6 +15,8 @@ import { type ColumnRow, normalizeImportCell } from './values.ts'
 export interface MappedRows {
   rows: ColumnRow[]
   key: ImportKey | undefined
+  /** Rows of the file whose place a later row with the same key has taken. */
+  replacedRows: number
   totals: SalaryTotalsCheck
 }
 
@@ -33,9 +35,11 @@ export function mapImportRows(
     return column ? { header, columnName: column.columnName } : []
   })
 
-  let rows = fileRows.map((row) => toColumnRow(row, headers)).filter((row) => row !== undefined)
-  assertOnePersonPerNumber(worksheet, rows)
-  rows = dedupeImportRows(rows, key)
+  const mappedRows = fileRows
+    .map((row) => toColumnRow(row, headers))
+    .filter((row) => row !== undefined)
+  assertOnePersonPerNumber(worksheet, mappedRows)
+  let rows = dedupeImportRows(mappedRows, key)
   if (worksheet.name === '乡镇补贴') {
     fillTownshipImportIdCards(db, worksheet, rows)
     rows = dedupeImportRows(rows, key)
@@ -44,7 +48,8 @@ export function mapImportRows(
   if (worksheet.name === '在编教职工基本信息') fillBirthDatesFromIdCards(worksheet, rows)
   writePeriodsAsNumbers(worksheet, rows)
   applyPersonnelStatusToRows(db, worksheet, rows)
-  return { rows, key, totals: recheckSalaryRowTotals(worksheet, rows) }
+  const replacedRows = mappedRows.length - rows.length
+  return { rows, key, replacedRows, totals: recheckSalaryRowTotals(worksheet, rows) }
 }
 
 function toColumnRow(
