@@ -86,19 +86,26 @@ test('changes of existing people need confirmation, and their old values are kep
   const person = {
     姓名: '张三',
     身份证号码: ZHANG,
+    参加工作时间: '2010.1',
     职称: '一级教师',
     人员编号: '6228480012345678901',
   }
   await importWorksheetFile(await file([person]), 'local-hr-info')
   const changed = await file([
-    { ...person, 姓名: ' 张三 ', 职称: null, 人员编号: '6228480012345678902' },
+    {
+      ...person,
+      姓名: ' 张三 ',
+      参加工作时间: '2010.10',
+      职称: null,
+      人员编号: '6228480012345678902',
+    },
   ])
 
   await assert.rejects(importWorksheetFile(changed, 'local-hr-info'), {
     message: [
       '导入已暂停：人事信息 有 1 行存在字段变化，需要人工确认后才能更新。',
       '示例：',
-      `${ZHANG}：职称 一级教师 → 空，人员编号 6228480012345678901 → 6228480012345678902`,
+      `${ZHANG}：参加工作时间 2010.1 → 2010.10，职称 一级教师 → 空，人员编号 6228480012345678901 → 6228480012345678902`,
       '请在导入预览中确认差异后重新执行导入。',
     ].join('\n'),
   })
@@ -109,7 +116,7 @@ test('changes of existing people need confirmation, and their old values are kep
   const [, update] = rowsOf('import_batch_rows', 'action, previous_values')
   assert.deepEqual(update, {
     action: 'update',
-    previous_values: '{"职称":"一级教师","人员编号":"6228480012345678901"}',
+    previous_values: '{"参加工作时间":"2010.1","职称":"一级教师","人员编号":"6228480012345678901"}',
   })
 })
 

@@ -15,7 +15,7 @@ export function sameImportValue(a: unknown, b: unknown): boolean {
   if (a === b) return true
   const isEmpty = isEmptyCell(a)
   if (isEmpty || isEmptyCell(b)) return isEmpty === isEmptyCell(b)
-  const difference = readNumber(a) - readNumber(b)
+  const difference = isYearMonth(a) && isYearMonth(b) ? Number.NaN : readNumber(a) - readNumber(b)
   return Number.isNaN(difference)
     ? toTrimmedText(a) === toTrimmedText(b)
     : Math.abs(difference) < 1e-6
@@ -23,6 +23,11 @@ export function sameImportValue(a: unknown, b: unknown): boolean {
 
 function isEmptyCell(value: unknown): boolean {
   return value === null || value === undefined || value === ''
+}
+
+/** 2010.1 is January, 2010.10 October. */
+function isYearMonth(value: unknown): boolean {
+  return typeof value === 'string' && /^\s*(19|20)\d\d\.\d\d?\s*$/.test(value)
 }
 
 /** NaN for whatever is no number or so long that two account numbers would look the same. */
