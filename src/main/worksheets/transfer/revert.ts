@@ -10,7 +10,7 @@ import {
   transact,
 } from '../../app/database/index.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
-import { refreshPersonnelStatusesIn } from '../identity/index.ts'
+import { listPayRows, payKeyOf, refreshPersonnelStatusesIn } from '../identity/index.ts'
 import {
   assertRecycleSnapshotMatchesCurrentPeriod,
   insertOperationBatch,
@@ -177,7 +177,8 @@ function restoreActiveRowBySyncUid(db: Connection, revertBatchId: number, log: D
   if (!values) throw new Error('在职删除快照为空，本次撤销已停止，请人工核对')
   const syncUid = toTrimmedText(values.sync_uid)
   if (!syncUid) throw new Error('旧在职删除快照缺少稳定身份，不能按原机行号恢复，请人工核对')
-  if (db.get('SELECT 1 FROM 在职工资 WHERE sync_uid = ?', [syncUid]))
+  const isThere = db.get('SELECT 1 FROM 在职工资 WHERE sync_uid = ?', [syncUid])
+  if (isThere || listPayRows(db, '在职工资').has(payKeyOf(values)))
     throw new Error('要恢复的在职记录已经存在，本次撤销已停止，退休工资未删除，请人工核对')
 
   const formerId = values.id ?? log.recordId

@@ -121,6 +121,12 @@ test('a revert never guesses', async () => {
   await assert.rejects(revertRetirementTransfer(batchId), /^Error: 不能撤销退休：.*不能跨月恢复/)
   db.exec('UPDATE 在职工资 SET 月份 = 3; UPDATE 退休工资 SET 月份 = 3')
 
+  db.exec(`
+    INSERT INTO 在职工资 (姓名, 证件号码, 工资批次编码, 业务年度, 月份)
+    VALUES ('重新录入', ' ${ZHOU}', '1', 2025, 3)`)
+  await assert.rejects(revertRetirementTransfer(batchId), /要恢复的在职记录已经存在/)
+  db.exec(`DELETE FROM 在职工资 WHERE 姓名 = '重新录入'`)
+
   // Somebody else has taken the row's number meanwhile.
   db.run(`INSERT INTO 在职工资 (id, 姓名, 业务年度, 月份) VALUES (?, '吴三', 2025, 3)`, [formerId])
   await revertRetirementTransfer(batchId)
