@@ -46,13 +46,16 @@ interface Confirmation {
   message: string
   /** What the button does: “删除 3 条记录”, not “确定”. */
   deed: string
+  /** Something is gone afterwards. */
+  isRemoval?: boolean
 }
 
 /** True only when the user pressed the deed's button; closing the box or Esc changes nothing. */
-export function confirmDeed({ title, message, deed }: Confirmation): Promise<boolean> {
+export function confirmDeed({ title, message, deed, isRemoval }: Confirmation): Promise<boolean> {
   return ElMessageBox.confirm(message, title, {
     type: 'warning',
     confirmButtonText: deed,
+    confirmButtonType: isRemoval ? 'danger' : 'primary',
     cancelButtonText: '取消',
     // Neither an Enter typed too far nor a click beside the box may answer it.
     autofocus: false,

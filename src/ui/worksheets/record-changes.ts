@@ -41,7 +41,7 @@ export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
 export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
   const [recordId] = idsOf([row])
   const message = '确定删除该条记录吗？'
-  if (!recordId || !(await confirmDeed({ title: '删除确认', message, deed: '删除' }))) return
+  if (!recordId || !(await confirmRemoval('删除确认', message, '删除'))) return
   await change('删除失败', async ({ worksheetId }) => {
     await salaryApi.deleteWorksheetRecord(worksheetId, recordId)
     deselect([recordId])
@@ -51,7 +51,7 @@ export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
 
 export async function deleteRecords(recordIds: number[]): Promise<void> {
   const message = `确定删除选中的 ${recordIds.length} 条记录吗？`
-  if (!(await confirmDeed({ title: '批量删除', message, deed: '删除' }))) return
+  if (!(await confirmRemoval('批量删除', message, '删除'))) return
   await change('批量删除失败', async ({ worksheetId }) => {
     const { affectedRows } = await salaryApi.deleteWorksheetRecords(worksheetId, recordIds)
     deselect(recordIds)
@@ -62,7 +62,7 @@ export async function deleteRecords(recordIds: number[]): Promise<void> {
 export async function clearWorksheet(): Promise<void> {
   const name = worksheetDisplayName(activeWorksheet.value?.name ?? '')
   const message = `确定清空「${name}」表的所有数据吗？此操作不可撤销。`
-  if (!(await confirmDeed({ title: '清空本表', message, deed: '清空' }))) return
+  if (!(await confirmRemoval('清空本表', message, '清空'))) return
   await change('清空失败', async ({ worksheetId }) => {
     const { affectedRows } = await salaryApi.clearWorksheet(worksheetId)
     return `已清空 ${affectedRows} 行`
@@ -102,4 +102,8 @@ export async function change(
   } catch (error) {
     showError(error, failure)
   }
+}
+
+function confirmRemoval(title: string, message: string, deed: string): Promise<boolean> {
+  return confirmDeed({ title, message, deed, isRemoval: true })
 }
