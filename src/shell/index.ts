@@ -46,6 +46,24 @@ export function createShell(startArguments: readonly string[]): Shell {
     return isPrinted && buttons.length === 1 ? pressed.catch(() => 0) : pressed
   }
 
+  async function showErrorBox(title: string, text: string) {
+    const box = { type: 'error', title: programName, message: title, detail: text } as const
+    await showMessageBox({ ...box, buttons: ['确定'] }).catch(() => {
+      // What keeps the box from opening is often the very error.
+      process.stderr.write(`${title}\n${text}\n`)
+    })
+  }
+
+  async function restartAfterCrash() {
+    console.error('[window] 页面意外退出')
+    await showErrorBox(
+      '窗口出错，程序将重新打开',
+      '已保存的数据不受影响，没有保存的内容需要重新填写。',
+    )
+    relaunchArguments = []
+    quit()
+  }
+
   async function quit() {
     if (isQuitting) return
     isQuitting = true
@@ -102,6 +120,7 @@ export function createShell(startArguments: readonly string[]): Shell {
         answerRequest: (...request) => answerRequest(...request),
         answerSafeFile: (request) => answerSafeFile(request),
         onClosed: () => events.emit('all-windows-closed'),
+        onCrashed: restartAfterCrash,
       })
       const picture = pictureFile(startArguments)
       if (picture) savePicture(window, picture).finally(quit)
@@ -117,13 +136,7 @@ export function createShell(startArguments: readonly string[]): Shell {
     },
 
     showMessageBox: (box) => showMessageBox(box),
-    async showErrorBox(title, text) {
-      const box = { type: 'error', title: programName, message: title, detail: text } as const
-      await showMessageBox({ ...box, buttons: ['确定'] }).catch(() => {
-        // What keeps the box from opening is often the very error.
-        process.stderr.write(`${title}\n${text}\n`)
-      })
-    },
+    showErrorBox,
     async showDuring(title, message, work) {
       const closing = new AbortController()
       const box = { type: 'info', title, message, buttons: [] } as const

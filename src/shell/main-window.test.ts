@@ -14,6 +14,7 @@ declare const salaryApi: SalaryApi
 const profileFolder = mkdtempSync(join(tmpdir(), 'window-'))
 const instance: Partial<AppInstance> = { displayName: '测试' }
 const safeFiles: string[] = []
+const crash = Promise.withResolvers<void>()
 let answer = async (
   _sender: RequestSender,
   _channel: string,
@@ -43,6 +44,7 @@ const window = await openMainWindow(
       return new Response(picture, { headers: { 'content-type': 'image/svg+xml' } })
     },
     onClosed: () => {},
+    onCrashed: () => crash.resolve(),
   },
 )
 const { page, pageAddress, pageId } = window
@@ -167,4 +169,10 @@ test('files are shown from safe-file addresses, in frames through the window’s
     'safe-file://local/file?p=%E5%9B%BE.svg',
     'safe-file://local/file?p=b',
   ])
+})
+
+test('a page that crashes is reported', async () => {
+  const browser = await page.context().newCDPSession(page)
+  browser.send('Page.crash').catch(() => {})
+  await crash.promise
 })

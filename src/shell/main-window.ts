@@ -10,6 +10,8 @@ export interface MainWindowSurroundings extends WindowAnswers {
   profileFolder: string
   isVisible: boolean
   onClosed: () => void
+  /** The page is gone for good: even when the user reloads it, it gets no answers. */
+  onCrashed: () => void
 }
 
 export interface BrowserMainWindow extends MainWindow {
@@ -31,6 +33,7 @@ export async function openMainWindow(
   const window = { page, pageId: ++lastPageId, pageAddress: options.address ?? builtPages }
 
   page.on('close', surroundings.onClosed)
+  page.on('crash', surroundings.onCrashed)
   context.on('page', (other) => other.close().catch(ignoreClosedPage))
   await context.grantPermissions(['clipboard-read', 'clipboard-write'], {
     origin: new URL(window.pageAddress).origin,

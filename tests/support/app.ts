@@ -27,6 +27,7 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
       },
       // A core that has ended needs no word of it.
       onClosed: () => peer.call('windowClosed').catch(() => {}),
+      onCrashed() {},
     })
     return window
   })
