@@ -52,6 +52,12 @@ test('a failure that was logged twice is told once, and a waiting file first', (
   ])
 })
 
+test('a file that no worksheet takes is explained in Chinese', () => {
+  const message = 'closest worksheet 人事信息 matched 4 columns, below threshold'
+  const [notice] = importNotices({ logs: [{ ...failed, message }] })
+  assert.equal(notice.message, `只有 4 列与最接近的“人事信息”相符，请核对列名（${message}）`)
+})
+
 const toasts: [notice: ImportNotice, kind: string, text: string][] = [
   [imported, 'success', '导入成功：a.xlsx，12 行'],
   [{ ...imported, importedRows: 0 }, 'info', 'a.xlsx：已处理，但没有导入新的数据行'],

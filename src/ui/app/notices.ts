@@ -2,6 +2,7 @@ import type { ImportWatcherLogEntry, ImportWatcherStatus } from '../../shared/im
 import type { WorkflowRunResult } from '../../shared/workflows.ts'
 import { errorMessage } from '../kit/error-message.ts'
 import type { MessageKind } from '../kit/index.ts'
+import { explainUnplacedFile } from './unplaced-files.ts'
 
 /** An import of the watched folder, or a workflow that needs attention, told in the same members. */
 export type ImportNotice = ImportWatcherLogEntry
@@ -22,7 +23,9 @@ export function importNotices({
 }: Pick<ImportWatcherStatus, 'logs' | 'waiting'>): ImportNotice[] {
   const notices = [...waiting, ...logs.filter((log, index) => !isRepeated(log, logs[index - 1]))]
   return notices.map((notice) =>
-    notice.ok ? notice : { ...notice, message: errorMessage(notice.message, '') },
+    notice.ok
+      ? notice
+      : { ...notice, message: explainUnplacedFile(errorMessage(notice.message, '')) },
   )
 }
 

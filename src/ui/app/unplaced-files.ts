@@ -1,0 +1,18 @@
+const REASONS: [reason: RegExp, explanation: string][] = [
+  [/^no matching header row found$/, '没有找到工作表的表头，请核对列名'],
+  [/^no worksheet matched \d+ header columns$/, '列名与所有工作表都不相符，请核对列名'],
+  [
+    /^closest worksheet (.+) matched (\d+) columns, below threshold$/,
+    '只有 $2 列与最接近的“$1”相符，请核对列名',
+  ],
+  [/^header matched multiple worksheets: (.+)$/, '列名同时与几张工作表相符，无法确定导入哪一张'],
+]
+
+/**
+ * Says in Chinese why a file belongs to no worksheet. The core's own words follow, as the log has
+ * them.
+ */
+export function explainUnplacedFile(message: string): string {
+  const known = REASONS.find(([reason]) => reason.test(message))
+  return known ? message.replace(known[0], `${known[1]}（$&）`) : message
+}
