@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, stat } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type FSWatcher, watch } from 'chokidar'
 import { messageOf } from '../../../shared/text.ts'
@@ -21,6 +21,7 @@ const PAUSE_AFTER_FILE_MS = 2500
 const RETRY_MS = 30_000
 
 let watcher: FSWatcher | undefined
+let watchedFolder: string | undefined
 let retryTimer: NodeJS.Timeout | undefined
 let lastFile: Promise<void> = Promise.resolve()
 const queuedFiles = new Set<string>()
@@ -45,6 +46,7 @@ export async function watchImportFolder() {
   await ensureImportWatchFolders()
   await forgetReceiptsOfMovedFiles()
   await watcher?.close()
+  watchedFolder = await identifyFolder()
   watcher = watch(importFolderPath(), {
     depth: 0,
     ignoreInitial: true,
@@ -57,10 +59,25 @@ export async function watchImportFolder() {
     .on('error', (error) => console.error('[import-watcher] 监听数据导入文件夹出错', error))
 
   clearInterval(retryTimer)
-  retryTimer = setInterval(() => listDeferredFiles().forEach(enqueueWatchedImportFile), RETRY_MS)
+  retryTimer = setInterval(tryAgain, RETRY_MS)
   retryTimer.unref()
   for (const file of await listWatchFolderWorkbooks(importFolderPath()))
     enqueueWatchedImportFile(file.path)
+}
+
+async function tryAgain() {
+  try {
+    listDeferredFiles().forEach(enqueueWatchedImportFile)
+    if ((await identifyFolder()) !== watchedFolder) await watchImportFolder()
+  } catch (error) {
+    console.error('[import-watcher] 数据导入文件夹无法监听，稍后重试', error)
+  }
+}
+
+/** A folder that was deleted or renamed comes back as another one, which nobody watches yet. */
+async function identifyFolder(): Promise<string | undefined> {
+  const folder = await stat(importFolderPath()).catch(() => undefined)
+  return folder && `${folder.ino} ${folder.birthtimeMs}`
 }
 
 /** One file after another; one that waits already is not queued again. */
