@@ -132,6 +132,28 @@ test('all records of a long page stay selected after a change', async () => {
   await see('500 条选中的记录不在当前页，已取消选择')
 })
 
+test('selecting a whole page moves nothing in the smallest window', async () => {
+  const size = app.page.viewportSize()
+  await app.page.setViewportSize({ width: 1100, height: 720 })
+  await app.sql(`
+    INSERT INTO 人事信息 (姓名, 人员状态)
+    WITH RECURSIVE number(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number WHERE n < 250)
+    SELECT '李' || n, '在职' FROM number`)
+  await show('人事管理', '人事信息')
+  await button('下一页').click()
+  await see('共 250 行，101-200（2/3 页）')
+  const places = async () => [
+    await button('下一页').boundingBox(),
+    await rows().first().boundingBox(),
+  ]
+  const before = await places()
+  assert.ok(before[0] && before[0].x + before[0].width <= 1100)
+  await app.page.locator('thead').getByRole('checkbox').check()
+  await button('批量改值（100）').waitFor()
+  assert.deepEqual(await places(), before)
+  if (size) await app.page.setViewportSize(size)
+})
+
 test('a row that is only being read offers nothing', async () => {
   await show('人事管理', '教职工任教信息')
   await app.page.route('**/request', async (route) => {
