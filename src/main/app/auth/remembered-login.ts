@@ -21,7 +21,8 @@ export async function rememberLogin(user: LoginUser) {
 }
 
 export async function forgetLogin() {
-  await rm(proofFile(), { force: true }).catch(() => {})
+  // Only a recursive removal tries again while a virus scanner holds the file.
+  await rm(proofFile(), { force: true, recursive: true, maxRetries: 5 }).catch(() => {})
 }
 
 /** The remembered user, unless password or roles have changed since. */
