@@ -27,6 +27,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
   const executablePath = findBrowser()
   if (!executablePath) throw new Error(missingBrowser)
   await prepareProfile(profileFolder)
+  const isRoot = process.getuid?.() === 0
   const context = await launch(profileFolder, {
     executablePath,
     headless: !isVisible,
@@ -34,13 +35,15 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     locale: 'zh-CN',
     serviceWorkers: 'block',
     // The browser does not start with its sandbox as root.
-    chromiumSandbox: process.getuid?.() !== 0,
+    chromiumSandbox: !isRoot,
     ignoreDefaultArgs: ['--enable-automation'],
     args: [
       `--app=data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title}</title>`)}`,
       `--window-size=${width},${height}`,
       '--lang=zh-CN',
       '--hide-crash-restore-bubble',
+      // Without it, an English bar about that sandbox takes the top of every window and box.
+      ...(isRoot ? ['--test-type'] : []),
       ...switches,
     ],
     handleSIGHUP: false,
