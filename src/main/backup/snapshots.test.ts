@@ -46,6 +46,10 @@ test('a start takes a snapshot when the newest is a day old, and keeps 14', asyn
     readdirSync(getBackupFolder()).filter((name) => !name.endsWith('.sqlite')),
     ['手工.qhxcbackup'],
   )
+
+  for (const name of ['a', 'b']) putFile(`salary-system-${name}.sqlite`, HOUR_MS)
+  assert.equal(await runDailyAutoBackup(), undefined)
+  assert.equal((await listBackups()).length, 14)
 })
 
 test('a snapshot holds what is committed, never half of an open transaction', async () => {

@@ -50,9 +50,8 @@ export function listBackups(): Promise<BackupFileEntry[]> {
 /** Takes a snapshot when the newest is more than a day old, and keeps only the newest ones. */
 export async function runDailyAutoBackup(keep = 14): Promise<BackupFileEntry | undefined> {
   await removeLeftovers().catch((error) => console.warn('中断的备份没有清理干净', error))
-  if ((await listBackups()).some(isOfToday)) return undefined
-  const created = await createBackup()
-  console.info(`每日自动备份完成：${created.fileName}`)
+  const created = (await listBackups()).some(isOfToday) ? undefined : await createBackup()
+  if (created) console.info(`每日自动备份完成：${created.fileName}`)
   for (const { filePath } of (await listBackups()).slice(keep))
     await rm(filePath).catch((error) => console.warn('旧的数据库快照没有删除', filePath, error))
   return created
