@@ -2,7 +2,11 @@ import assert from 'node:assert/strict'
 import test from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { closeDatabase, getDatabase } from '../../app/database/index.ts'
-import { listIdentityDuplicateIssues, refreshAllPersonnelStatuses } from './index.ts'
+import {
+  listIdentityDuplicateIssues,
+  refreshAllPersonnelStatuses,
+  refreshPersonnelStatusesIn,
+} from './index.ts'
 
 const [LIN, ZHOU, WU, QIAN, SUN] = [
   '11010119800101001X',
@@ -46,6 +50,20 @@ test('the salary worksheets decide where a person stands', async () => {
   db.exec(`UPDATE 人事信息 SET md_updated_at = 'before'`)
   await refreshAllPersonnelStatuses()
   assert.deepEqual(table(`SELECT DISTINCT md_updated_at FROM 人事信息`), [['before']])
+})
+
+test('the refresh of one person finds the number however it is written', async () => {
+  await using business = await openBusiness()
+  const { db, table } = business
+  for (const written of ['110101 19800101,001x', '１１０10119800101001X', '11010119800101001Ｘ']) {
+    db.exec(`
+      DELETE FROM 在职工资;
+      DELETE FROM 人事信息;
+      INSERT INTO 在职工资 (证件号码) VALUES ('${written}');
+      INSERT INTO 人事信息 (身份证号码) VALUES ('${LIN}')`)
+    refreshPersonnelStatusesIn(db, LIN)
+    assert.deepEqual(table('SELECT 人员状态 FROM 人事信息'), [['在职']], written)
+  }
 })
 
 test('a person has one row per worksheet, or per pay batch, or as many as a history needs', async () => {
