@@ -20,12 +20,12 @@ export function ensureRecordIdentities(db: Connection) {
     // As long as the trigger stands, no row can lack its identity.
     if (triggers.get(name) === sql) continue
     db.exec(`DROP TRIGGER IF EXISTS ${quoteIdentifier(name)}`)
-    fillMissingSyncUids(db, table)
+    backfillSyncUids(db, table)
     db.exec(sql)
   }
 }
 
-function fillMissingSyncUids(db: Connection, { tableName, keyWhitelistSplit }: SyncedTable) {
+function backfillSyncUids(db: Connection, { tableName, keyWhitelistSplit }: SyncedTable) {
   db.run(`
     UPDATE ${quoteIdentifier(tableName)}
     SET sync_uid = ${NEW_SYNC_UID}

@@ -10,7 +10,7 @@ import { dataRootPath } from '../instance/index.ts'
 import { Connection } from './connection.ts'
 import { initialiseDatabase } from './initialisation.ts'
 import { runInTransaction, runWholeTransaction } from './transaction.ts'
-import { connectionOfOwnTransaction, takeTurn, waitUntilFree } from './turns.ts'
+import { acquireTransactionLock, connectionOfOwnTransaction, waitUntilFree } from './turns.ts'
 
 let shared: Connection | undefined
 let isInitialising = false
@@ -19,7 +19,7 @@ let isInitialising = false
 export async function getDatabase(): Promise<Connection> {
   if (shared?.isOpen) return shared
   assertNotInitialising()
-  shared = openAndInitialiseDatabase()
+  shared = openAndInitializeDatabase()
   return shared
 }
 
@@ -30,7 +30,7 @@ export function getDatabaseSync(): Connection {
 
 /** Waits for an open transaction to end first. */
 export async function closeDatabase() {
-  const endTurn = await takeTurn()
+  const endTurn = await acquireTransactionLock()
   try {
     closeDatabaseSync()
   } finally {
@@ -55,7 +55,7 @@ export function getDatabasePath(): string {
 export async function transact<T>(work: (db: Connection) => T): Promise<T> {
   const own = connectionOfOwnTransaction()
   if (own) return runInTransaction(own, work)
-  const endTurn = await takeTurn()
+  const endTurn = await acquireTransactionLock()
   try {
     const db = await getDatabase()
     await waitUntilFree(db)
@@ -73,7 +73,7 @@ export const client = {
     runInTransaction(getDatabaseSync(), work),
 }
 
-function openAndInitialiseDatabase(): Connection {
+function openAndInitializeDatabase(): Connection {
   const file = getDatabasePath()
   mkdirSync(path.dirname(file), { recursive: true })
   if (isDevIsolationMode()) assertPreparedDatabaseFile(file)

@@ -16,7 +16,7 @@ let open: WaitingTransaction | undefined
 let lastTurnEnded: Promise<void> = Promise.resolve()
 
 /** Waits until everybody who asked earlier is done; the answer ends the turn. */
-export async function takeTurn(): Promise<() => void> {
+export async function acquireTransactionLock(): Promise<() => void> {
   const { promise, resolve } = Promise.withResolvers<void>()
   const earlierTurnsEnded = lastTurnEnded
   lastTurnEnded = promise
@@ -64,7 +64,7 @@ function isHeldByAnotherFlow(connection: Connection): boolean {
 
 async function runAlone<T>(connection: Connection, execute: () => T): Promise<T> {
   if (!isHeldByAnotherFlow(connection)) return execute()
-  const endTurn = await takeTurn()
+  const endTurn = await acquireTransactionLock()
   try {
     return execute()
   } finally {
@@ -73,7 +73,7 @@ async function runAlone<T>(connection: Connection, execute: () => T): Promise<T>
 }
 
 async function beginTransaction<T>(transaction: WaitingTransaction, execute: () => T): Promise<T> {
-  const endTurn = await takeTurn()
+  const endTurn = await acquireTransactionLock()
   const watchdog = setTimeout(() => timeOut(transaction), LONGEST_TRANSACTION_MS).unref()
   transaction.end = () => {
     clearTimeout(watchdog)

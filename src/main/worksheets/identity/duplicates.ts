@@ -33,7 +33,8 @@ export const PERSONNEL_CHILD_WORKSHEET_IDS = [
   'local-hr-teach',
   'local-hr-work',
 ]
-const HISTORY_WORKSHEET_NAMES = ['职级简历', '个税明细', '公积金明细', '人员明细导出']
+const IDENTITY_EXEMPT_WORKSHEET_IDS = new Set(PERSONNEL_CHILD_WORKSHEET_IDS)
+const IDENTITY_EXEMPT_WORKSHEET_NAMES = ['职级简历', '个税明细', '公积金明细', '人员明细导出']
 /** One person may have a row for each pay batch there. */
 const IDENTITY_EXTRA_KEY_COLUMNS: Record<string, string[]> = {
   在职工资: ['工资批次编码'],
@@ -58,7 +59,7 @@ export async function listIdentityDuplicateIssues(): Promise<IdentityDuplicateIs
 /** True for worksheets that hold a history or a list of things per person. */
 export function mayRepeatPeople({ worksheetId, name }: WorksheetDefinition): boolean {
   return (
-    PERSONNEL_CHILD_WORKSHEET_IDS.includes(worksheetId) || HISTORY_WORKSHEET_NAMES.includes(name)
+    IDENTITY_EXEMPT_WORKSHEET_IDS.has(worksheetId) || IDENTITY_EXEMPT_WORKSHEET_NAMES.includes(name)
   )
 }
 
