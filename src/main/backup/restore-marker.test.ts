@@ -8,6 +8,7 @@ import {
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
   isSyncRebuildRequiredByRestore,
+  markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
   readRestoredAtForPushGuard,
@@ -69,4 +70,6 @@ test('maintenance alone is a valid marker, and a new restore overwrites any othe
   write('{')
   markRestoreBegun('D:\\原件', '应急恢复尚未完成')
   assert.equal(readRestoreMaintenanceRequirement()?.safetyBackupPath, 'D:\\原件')
+  markBusinessDataRestored(new Date(RESTORED_AT))
+  assert.equal(readRestoredAtForPushGuard(), RESTORED_AT)
 })

@@ -31,17 +31,17 @@ export function readRestoreSafetyMarker(): RestoreSafetyMarker | undefined {
   }
 }
 
+/** Overwrites whatever marker is there, a damaged one too. */
+export function markBusinessDataRestored(at = now(), maintenance?: RestoreMaintenance) {
+  writeMarker({ restoredAt: at.toISOString(), syncRebuildRequired: true, maintenance })
+}
+
 /**
  * Before a restore replaces the first file. One write: between two, a kill could leave half-restored
  * data of an earlier attempt without any sign.
  */
 export function markRestoreBegun(safetyBackupPath: string, message: string, at = now()) {
-  const time = at.toISOString()
-  writeMarker({
-    restoredAt: time,
-    syncRebuildRequired: true,
-    maintenance: { requiredAt: time, safetyBackupPath, message },
-  })
+  markBusinessDataRestored(at, { requiredAt: at.toISOString(), safetyBackupPath, message })
 }
 
 export function markRestoreMaintenanceRequired(
