@@ -6,6 +6,11 @@ export function normalizeIdCardKey(value: unknown): string {
     .toUpperCase()
 }
 
+/** Has the shape of an identity number, the old one of 15 digits included. */
+export function isIdCard(value: unknown): boolean {
+  return /^(\d{15}|\d{17}[\dX])$/.test(normalizeIdCardKey(value))
+}
+
 /** The form in which codes are compared: a csv file saved by Excel has lost the zeros of 001. */
 export function normalizeCodeKey(value: unknown): string {
   return normalizeIdCardKey(value).replace(/^0+(?=\d+$)/, '')
