@@ -16,7 +16,9 @@ export function registerSettingsIpc() {
       return resolveSchoolUnitSettings(db, code) ?? null
     }),
   )
-  handle(requests.setUnitSettings, (settings) => transact((db) => saveUnitSettings(db, settings)))
+  handle(requests.setUnitSettings, (settings) =>
+    withSchoolDirectory((db) => saveUnitSettings(db, settings)),
+  )
   handle(requests.getMonthlyPayrollSettings, async () =>
     readMonthlyPayrollSettings(await getDatabase()),
   )

@@ -77,6 +77,14 @@ test('business data fixes who the unit is, not whom it pays', () => {
   assert.equal(readUnitSettings(db).unitFullName, '青禾县第一中学')
 })
 
+test('a save loses nothing that a later version on the paired PC has stored', () => {
+  const stored = { ...DEFAULT_UNIT_SETTINGS, unionPayeeName: '青禾县教育工会' }
+  setSetting(db, 'unit', JSON.stringify(stored))
+  db.exec(`INSERT INTO 在职工资 (姓名) VALUES ('林一')`)
+  saveUnitSettings(db, { ...DEFAULT_UNIT_SETTINGS, budgetActiveCode: '3301' })
+  assert.deepEqual(JSON.parse(getSetting(db, 'unit')), { ...stored, budgetActiveCode: '3301' })
+})
+
 test('the school directory fills a new unit', () => {
   db.exec('DELETE FROM 学校对照表')
   seedSchoolDirectory(db)

@@ -30,7 +30,10 @@ const UNIT_EDITABLE_WHEN_LOCKED: ReadonlySet<string> = new Set<keyof UnitSetting
 ])
 
 export function readUnitSettings(db: Connection): UnitSettings {
-  return { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...knownMembers(readJsonSetting(db, 'unit')) }
+  return {
+    ...structuredClone(DEFAULT_UNIT_SETTINGS),
+    ...membersWithValue(readJsonSetting(db, 'unit')),
+  }
 }
 
 /** Answers what is stored from now on; once business data exists, the unit stays who it is. */
@@ -38,7 +41,7 @@ export function saveUnitSettings(db: Connection, input: Partial<UnitSettings>): 
   const current = readUnitSettings(db)
   const given: Partial<UnitSettings> = {
     ...pick(current, (member) => KEPT_WHEN_ABSENT.some((kept) => kept === member)),
-    ...knownMembers(input),
+    ...membersWithValue(input),
   }
   const wanted: UnitSettings = { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given }
 
@@ -74,14 +77,10 @@ function comparable(value: UnitSettings[keyof UnitSettings]) {
   return value.map((type) => ({ ...type, onlyFirstBatch: type.onlyFirstBatch ?? false }))
 }
 
-/** Takes over what has the type of its default, from a page or from a record of any version. */
-function knownMembers(record: object | undefined): Partial<UnitSettings> {
-  const samples: Record<string, unknown> = { ...DEFAULT_UNIT_SETTINGS, unitShort: '' }
-  const isKnown = ([member, value]: [string, unknown]) =>
-    Object.hasOwn(samples, member) &&
-    typeof value === typeof samples[member] &&
-    Array.isArray(value) === Array.isArray(samples[member])
-  return Object.fromEntries(Object.entries(record ?? {}).filter(isKnown))
+/** Also those that only a later version knows: the record travels between the paired PCs. */
+function membersWithValue(record: object | undefined): Partial<UnitSettings> {
+  const members = Object.entries(record ?? {})
+  return Object.fromEntries(members.filter(([, value]) => value !== null && value !== undefined))
 }
 
 function pick(settings: UnitSettings, isWanted: (member: string) => boolean) {
