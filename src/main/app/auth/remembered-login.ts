@@ -7,6 +7,11 @@ import { findLoginUser, type LoginUser } from './users.ts'
 
 const VERSION = 2
 
+interface RememberedLoginFile {
+  /** The proof, encrypted for this user of this PC, as Base64. */
+  credential: string
+}
+
 /** Where the system cannot encrypt, nothing is remembered; that is no reason to refuse the login. */
 export async function rememberLogin(user: LoginUser) {
   await forgetLogin()
@@ -16,7 +21,7 @@ export async function rememberLogin(user: LoginUser) {
     const { username } = user
     const proof = JSON.stringify({ version: VERSION, username, fingerprint: fingerprintOf(user) })
     const credential = (await secureStorage.encrypt(proof)).toString('base64')
-    await writeFile(proofFile(), JSON.stringify({ credential }))
+    await writeFile(proofFile(), JSON.stringify({ credential } satisfies RememberedLoginFile))
   } catch {}
 }
 
@@ -28,7 +33,7 @@ export async function forgetLogin() {
 /** The remembered user, unless password or roles have changed since. */
 export async function findRememberedUser(): Promise<LoginUser | undefined> {
   try {
-    const { credential } = JSON.parse(await readFile(proofFile(), 'utf8'))
+    const { credential }: RememberedLoginFile = JSON.parse(await readFile(proofFile(), 'utf8'))
     const { secureStorage } = shell()
     if (!credential || !(await secureStorage.isAvailable())) return undefined
     const proof = JSON.parse(await secureStorage.decrypt(Buffer.from(credential, 'base64')))

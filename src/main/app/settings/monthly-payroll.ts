@@ -24,12 +24,16 @@ export function saveMonthlyPayrollSettings(
 function normalized(record: Record<string, unknown> = {}): MonthlyPayrollSettings {
   return {
     taxField: '补扣工资',
-    dataSourceMode: record.dataSourceMode === 'integrated' ? 'integrated' : 'salary-workbook',
-    remoteTownshipAllowance: positiveAmount(record.remoteTownshipAllowance),
+    dataSourceMode: normalizeDataSourceMode(record.dataSourceMode),
+    remoteTownshipAllowance: normalizeRemoteTownshipAllowance(record.remoteTownshipAllowance),
   }
 }
 
-function positiveAmount(value: unknown): number {
+function normalizeDataSourceMode(value: unknown): MonthlyPayrollSettings['dataSourceMode'] {
+  return value === 'integrated' ? value : 'salary-workbook'
+}
+
+function normalizeRemoteTownshipAllowance(value: unknown): number {
   const amount = Number(value)
   return Number.isFinite(amount) && amount > 0 ? roundMoney(amount) : 0
 }

@@ -10,7 +10,7 @@ import { refuseInDevIsolation } from '../development/index.ts'
 import { shell } from '../environment.ts'
 import { readJsonSetting, writeJsonSetting } from '../settings/index.ts'
 
-interface StoredCredential {
+interface ExternalSiteCredential {
   username: string
   code?: string
   /** Encrypted for this user of this PC, as Base64. */
@@ -30,7 +30,7 @@ export async function saveExternalSiteCredential(
   const password = await encryptedPassword(input.password)
   return transact((db) => {
     const stored = readStoredCredential(db, input.key)
-    const credential: StoredCredential = {
+    const credential: ExternalSiteCredential = {
       username: trimmedOr(input.username, stored.username),
       code: trimmedOr(input.code, stored.code) || undefined,
       password: password ?? stored.password,
@@ -53,7 +53,7 @@ export async function readExternalSiteCredential(key: ExternalSiteKey) {
   return login.code || login.username || login.password ? login : undefined
 }
 
-function readStoredCredential(db: Connection, key: ExternalSiteKey): StoredCredential {
+function readStoredCredential(db: Connection, key: ExternalSiteKey): ExternalSiteCredential {
   const { username, code, password } = readJsonSetting(db, credentialKey(key)) ?? {}
   return {
     username: trimmedOr(username, ''),
@@ -62,7 +62,11 @@ function readStoredCredential(db: Connection, key: ExternalSiteKey): StoredCrede
   }
 }
 
-function summaryOf({ code, username, password }: StoredCredential): ExternalSiteCredentialSummary {
+function summaryOf({
+  code,
+  username,
+  password,
+}: ExternalSiteCredential): ExternalSiteCredentialSummary {
   return { code: code ?? '', username, hasPassword: Boolean(password) }
 }
 
