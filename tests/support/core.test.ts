@@ -28,7 +28,9 @@ test('other programs drive a core line by line', async () => {
     return JSON.parse((await answers.next()).value as string)
   }
 
+  assert.equal((await call(0, 'sql', 'SELECT 1')).ok, false)
   assert.equal((await call(1, 'start', { packaged: true })).ok, true)
+  assert.deepEqual(await call(2, 'logs'), { id: 2, ok: false, error: 'Unknown call: logs' })
   assert.equal((await call(2, 'instance')).value.id, 'main')
   assert.deepEqual(await call(3, 'request', 'app:get-version'), { id: 3, ok: true, value: '1.0.0' })
   const refused = await call(4, 'request', 'app:get-summary')

@@ -189,7 +189,10 @@ async function serveLines() {
       const { call, args = [], ...request } = JSON.parse(line)
       id = request.id
       if (call === 'start') cores.push(startTestCore(...(args as [TestCoreOptions?])))
-      const member = (await cores.at(-1))?.[call as keyof TestCore] as unknown
+      const core = await cores.at(-1)
+      if (!core) throw new Error('No core is running: call "start" first')
+      if (call !== 'start' && !Object.hasOwn(core, call)) throw new Error(`Unknown call: ${call}`)
+      const member = core[call as keyof TestCore] as unknown
       const value = typeof member === 'function' ? await member(...args) : member
       print({ id, ok: true, value: value ?? null })
     } catch (error) {
