@@ -16,6 +16,7 @@ export interface BrowserWindowOptions {
   height: number
   isVisible: boolean
   switches?: readonly string[]
+  refusesDownloads?: boolean
 }
 
 /**
@@ -34,6 +35,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
     viewport: isVisible ? null : { width, height },
     locale: 'zh-CN',
     serviceWorkers: 'block',
+    acceptDownloads: !options.refusesDownloads,
     // The browser does not start with its sandbox as root.
     chromiumSandbox: !isRoot,
     ignoreDefaultArgs: ['--enable-automation'],

@@ -73,6 +73,7 @@ export interface MainWindowOptions {
   bridgeArguments: readonly string[]
   /** Further command-line switches for the browser. */
   browserSwitches?: readonly string[]
+  refusesDownloads?: boolean
   /** Lets a page's network request through; without it only the program's own pages load. */
   allowsRequest?: (address: string) => boolean
 }

@@ -9,7 +9,12 @@ const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 export function isolatedWindowOptions(): Partial<MainWindowOptions> {
   if (!isDevIsolationMode()) return {}
   const address = process.env.PAYROLL_DEV_SERVER || undefined
-  return { address, followsPageTitle: false, ...devServerNetworkRules(address) }
+  return {
+    address,
+    followsPageTitle: false,
+    refusesDownloads: true,
+    ...devServerNetworkRules(address),
+  }
 }
 
 /** Cuts the pages of a developer's run off from every network but its own development server. */
@@ -27,6 +32,7 @@ export function devServerNetworkRules(
       '--disable-background-networking',
       '--disable-quic',
       '--dns-prefetch-disable',
+      '--blink-settings=spellCheckEnabledByDefault=false',
       '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
     ],
     allowsRequest: (address) => {
