@@ -52,10 +52,13 @@ test('a failure that was logged twice is told once, and a waiting file first', (
   ])
 })
 
-test('a file that no worksheet takes is explained in Chinese', () => {
+test('a file that no worksheet takes is explained in Chinese in its detail', () => {
   const message = 'closest worksheet 人事信息 matched 4 columns, below threshold'
   const [notice] = importNotices({ logs: [{ ...failed, message }] })
-  assert.equal(notice.message, `只有 4 列与最接近的“人事信息”相符，请核对列名（${message}）`)
+  assert.equal(
+    noticeDetail(notice).text,
+    `${message}\n只有 4 列与最接近的“人事信息”相符，请核对列名`,
+  )
 })
 
 const toasts: [notice: ImportNotice, kind: string, text: string][] = [

@@ -23,9 +23,7 @@ export function importNotices({
 }: Pick<ImportWatcherStatus, 'logs' | 'waiting'>): ImportNotice[] {
   const notices = [...waiting, ...logs.filter((log, index) => !isRepeated(log, logs[index - 1]))]
   return notices.map((notice) =>
-    notice.ok
-      ? notice
-      : { ...notice, message: explainUnplacedFile(errorMessage(notice.message, '')) },
+    notice.ok ? notice : { ...notice, message: errorMessage(notice.message, '') },
   )
 }
 
@@ -63,7 +61,7 @@ export function noticeDetail(notice: ImportNotice) {
     return {
       kind: isWaiting ? 'warning' : 'error',
       title: `${troubleOf(notice)}：${fileName}`,
-      text: message || '无详细错误信息',
+      text: explainUnplacedFile(message) || '无详细错误信息',
     } as const
   const pieces = (message || '无详细提醒内容').split('；').map((piece) => piece.trim())
   return {

@@ -8,11 +8,8 @@ const REASONS: [reason: RegExp, explanation: string][] = [
   [/^header matched multiple worksheets: (.+)$/, '列名同时与几张工作表相符，无法确定导入哪一张'],
 ]
 
-/**
- * Says in Chinese why a file belongs to no worksheet. The core's own words follow, as the log has
- * them.
- */
+/** The core says in English why a file belongs to no worksheet: a line in Chinese follows. */
 export function explainUnplacedFile(message: string): string {
   const known = REASONS.find(([reason]) => reason.test(message))
-  return known ? message.replace(known[0], `${known[1]}（$&）`) : message
+  return known ? message.replace(known[0], `$&\n${known[1]}`) : message
 }
