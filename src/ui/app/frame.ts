@@ -1,12 +1,12 @@
 /** Which module, and what inside it, the window shows. */
 
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import type { WorksheetSummary } from '../../shared/worksheets.ts'
 import { activeWorksheet, showWorksheet } from '../worksheets/index.ts'
 import { APP_MODULES, type ModuleKey, visibleModules, worksheetsOfModule } from './modules.ts'
 import { session } from './session.ts'
 import { summary, worksheetNamed } from './summary.ts'
-import { loadTemporaryStaffSwitch } from './temporary-staff.ts'
+import { hasTemporaryStaff, loadTemporaryStaffSwitch } from './temporary-staff.ts'
 
 type PayrollItem = 'monthly' | 'performance' | 'annualAdjustment' | 'township' | 'historySalary'
 
@@ -31,6 +31,9 @@ export const showsTownshipWorksheet = computed(
 )
 /** The school-hired payroll stands in place of a worksheet. */
 export const showsTemporaryPayroll = ref(false)
+watch(hasTemporaryStaff, (isOn) => {
+  showsTemporaryPayroll.value &&= isOn
+})
 
 export function isCurrent(key: ModuleKey): boolean {
   return currentModule.value.key === key
@@ -65,6 +68,10 @@ export function enterModule(key: ModuleKey): void {
 export function selectModuleWorksheet(worksheet: WorksheetSummary): void {
   showsTemporaryPayroll.value = false
   showWorksheet(worksheet)
+}
+
+export function openTemporaryPayroll(): void {
+  if (isCurrent('integrated') && hasTemporaryStaff.value) showsTemporaryPayroll.value = true
 }
 
 export function selectPayrollItem(item: PayrollItem): void {

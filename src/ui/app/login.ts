@@ -12,7 +12,7 @@ import {
 } from './import-notices.ts'
 import { hasPermission, LOGGED_OUT, session } from './session.ts'
 import { forgetAppSummary, loadAppSummary } from './summary.ts'
-import { forgetTemporaryStaffSwitch } from './temporary-staff.ts'
+import { forgetTemporaryStaffSwitch, loadTemporaryStaffSwitch } from './temporary-staff.ts'
 import { loadWorkflows, workflows } from './workflows.ts'
 
 const USERNAME_KEY = 'salary-system:login-username'
@@ -52,6 +52,8 @@ async function afterLogin(): Promise<void> {
   const ownSession = session.value
   try {
     startWatcherPoll()
+    await loadTemporaryStaffSwitch()
+    if (session.value !== ownSession) return
     await loadAppSummary()
     if (session.value !== ownSession) return
     enterModule(currentModule.value.key)
