@@ -55,12 +55,16 @@ export function switchModule(key: ModuleKey): void {
   if (!isCurrent(key)) enterModule(key)
 }
 
+export function switchToPortalModule(): void {
+  switchModule('integration')
+}
+
 export function enterModule(key: ModuleKey): void {
   chosenModule.value = key
   openedModules.add(key)
   showsTemporaryPayroll.value = false
   if (key === 'integrated') loadTemporaryStaffSwitch()
-  if (key === 'payroll') showTownshipWorksheet()
+  if (key === 'payroll') selectTownshipWorksheet()
   const [first] = moduleWorksheets.value
   if (first) showWorksheet(first)
 }
@@ -74,12 +78,12 @@ export function openTemporaryPayroll(): void {
   if (isCurrent('integrated') && hasTemporaryStaff.value) showsTemporaryPayroll.value = true
 }
 
-export function selectPayrollItem(item: PayrollItem): void {
+export function selectPayrollSideItem(item: PayrollItem): void {
   payrollItem.value = item
-  showTownshipWorksheet()
+  selectTownshipWorksheet()
 }
 
-function showTownshipWorksheet(): void {
+function selectTownshipWorksheet(): void {
   const township = worksheetNamed('乡镇补贴')
   if (payrollItem.value === 'township' && township) showWorksheet(township)
 }

@@ -65,7 +65,7 @@ async function afterLogin(): Promise<void> {
   }
 }
 
-export async function logOut(): Promise<void> {
+export async function logout(): Promise<void> {
   if (pushQueueRunning.value) {
     showToast('warning', '正在向一体化系统推送，请等推送结束后再退出登录')
     return

@@ -13,7 +13,7 @@ export async function loadWorkflows(): Promise<void> {
   workflows.value = await salaryApi.listWorkflows()
 }
 
-export async function runWorkflow(key: string, input?: unknown): Promise<void> {
+export async function runWorkflowFromView(key: string, input?: unknown): Promise<void> {
   workflowRunningKey.value = key
   try {
     const result = await callExclusively(salaryApi.runWorkflow, key, input)

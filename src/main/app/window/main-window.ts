@@ -5,11 +5,11 @@ import { isolatedWindowOptions } from '../development/index.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
 
-let current: MainWindow | undefined
+let mainWindowRef: MainWindow | undefined
 
 export async function createMainWindow(): Promise<MainWindow> {
   const instance = appInstance()
-  current = await shell().openMainWindow({
+  mainWindowRef = await shell().openMainWindow({
     title: instance.displayName,
     followsPageTitle: true,
     width: 1280,
@@ -24,13 +24,13 @@ export async function createMainWindow(): Promise<MainWindow> {
     ].flat(),
     ...isolatedWindowOptions(),
   })
-  registerTrustedMainWindow(current)
-  return current
+  registerTrustedMainWindow(mainWindowRef)
+  return mainWindowRef
 }
 
 /** The one window of the program, once it is open. */
 export function mainWindow(): MainWindow | undefined {
-  return current?.isDestroyed ? undefined : current
+  return mainWindowRef?.isDestroyed ? undefined : mainWindowRef
 }
 
 function bridgeArgument(name: string, value: string | undefined): string[] {
