@@ -34,6 +34,7 @@ export async function openMainWindow(
 
   page.on('close', surroundings.onClosed)
   page.on('crash', surroundings.onCrashed)
+  if (options.reportsPageErrors) reportPageErrors(page)
   context.on('page', (other) => other.close().catch(ignoreClosedPage))
   await context.grantPermissions(['clipboard-read', 'clipboard-write'], {
     origin: new URL(window.pageAddress).origin,
@@ -65,6 +66,16 @@ export async function openMainWindow(
 }
 
 function ignoreClosedPage() {}
+
+function reportPageErrors(page: Page) {
+  page.on('console', (message) => {
+    if (!['warning', 'error'].includes(message.type())) return
+    const { url, lineNumber } = message.location()
+    console.error(`[渲染层] ${message.text()}  (${url}:${lineNumber + 1})`)
+  })
+  page.on('pageerror', (error) => console.error(`[渲染层] ${error.stack || error.message}`))
+  page.on('crash', () => console.error('[渲染层] 进程异常退出：crashed'))
+}
 
 async function showPage(browser: CDPSession, window: { page: Page; pageAddress: string }) {
   await window.page.goto(window.pageAddress)

@@ -71,6 +71,8 @@ export interface MainWindowOptions {
   icon: string
   /** Handed to the pages' bridge before it loads. */
   bridgeArguments: readonly string[]
+  /** Repeats the page's warnings and errors on this process's console. */
+  reportsPageErrors?: boolean
   /** Further command-line switches for the browser. */
   browserSwitches?: readonly string[]
   refusesDownloads?: boolean

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { MainWindow } from '../../../shell/types.ts'
 import { diagnosticsCodeHash, registerTrustedMainWindow } from '../auth/index.ts'
-import { isolatedWindowOptions } from '../development/index.ts'
+import { isDevIsolationMode, isolatedWindowOptions } from '../development/index.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
 
@@ -22,6 +22,7 @@ export async function createMainWindow(): Promise<MainWindow> {
       bridgeArgument('instance-summary', JSON.stringify(instance)),
       bridgeArgument('diagnostics-code', diagnosticsCodeHash()),
     ].flat(),
+    reportsPageErrors: isDevIsolationMode(),
     ...isolatedWindowOptions(),
   })
   registerTrustedMainWindow(mainWindowRef)
