@@ -28,9 +28,12 @@ export function buildRetirementTransferPlan(
   const selected = db.get(`SELECT * FROM ${tableNameOf(active)} WHERE id = ?`, [recordId])
   if (!selected) throw new Error('未找到选中的在职工资记录')
   const idCard = toTrimmedText(selected[idCardColumn])
-  if (!idCard) throw new Error('选中的在职工资记录缺少证件号码，不能转入退休工资')
+  // An empty key would find everybody who has no number.
+  if (!normalizeIdCardKey(idCard))
+    throw new Error('选中的在职工资记录缺少证件号码，不能转入退休工资')
 
   const activeRows = rowsOfPerson(db, active, idCard)
+  if (!activeRows.length) throw new Error('未找到该人员的在职工资批次记录')
   const retiredBatches = new Set(
     rowsOfPerson(db, retired, idCard).map((row) => normalizeCodeKey(row[retiredBatchColumn])),
   )

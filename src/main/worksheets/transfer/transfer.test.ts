@@ -82,6 +82,15 @@ test('a person retires with every batch, and the revert puts everything back', a
   assert.equal((await previewRetirementRevert(batchId)).message, message)
 })
 
+test('a transfer takes the rows of one person, however the number is typed', async () => {
+  db.exec(`UPDATE 在职工资 SET 证件号码 = '${LIN.replace('X', 'Ｘ')}' WHERE 姓名 = '林一'`)
+  assert.equal((await transferActiveEmployeeToRetired(idOf('林一'))).deletedRows, 2)
+  assert.deepEqual(table('SELECT 人员状态 FROM 人事信息 ORDER BY id'), [['退休'], ['在职']])
+
+  db.exec(`INSERT INTO 在职工资 (姓名, 证件号码) VALUES ('吴三', NULL), ('郑四', ',')`)
+  await assert.rejects(transferActiveEmployeeToRetired(idOf('郑四')), /缺少证件号码/)
+})
+
 test('the category is that of most retired staff of the same kind', async () => {
   db.exec(`
     INSERT INTO 退休工资 (工资类别编码, 工资类别名称)
