@@ -10,7 +10,7 @@ import {
   transact,
 } from '../../app/database/index.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
-import { listPayRows, payKeyOf, refreshPersonnelStatusesIn } from '../identity/index.ts'
+import { listPayRows, payKeyOf, refreshAllPersonnelStatuses } from '../identity/index.ts'
 import {
   assertRecycleSnapshotMatchesCurrentPeriod,
   insertOperationBatch,
@@ -66,8 +66,8 @@ export async function previewRetirementRevert(batchId: number): Promise<Retireme
 }
 
 /** Puts the person's rows back into 在职工资 and takes out of 退休工资 what the transfer added. */
-export function revertRetirementTransfer(batchId: number): Promise<RetirementRevertResult> {
-  return transact((db) => {
+export async function revertRetirementTransfer(batchId: number): Promise<RetirementRevertResult> {
+  const revert = await transact((db) => {
     const batch = loadRetirementBatch(db, batchId)
     const snapshots = listActiveSnapshots(db, batchId)
     const refusal = refusalOf(db, batch, snapshots)
@@ -85,7 +85,6 @@ export function revertRetirementTransfer(batchId: number): Promise<RetirementRev
     const deletedRetiredRows = insertedRetiredSyncUids.filter((syncUid) =>
       deleteRetiredRowBySyncUid(db, revertBatchId, syncUid),
     ).length
-    refreshPersonnelStatusesIn(db)
     return {
       batchId,
       revertBatchId,
@@ -94,12 +93,13 @@ export function revertRetirementTransfer(batchId: number): Promise<RetirementRev
       restoredActiveRows: snapshots.length,
       conflictActiveRows: 0,
       deletedRetiredRows,
-      statusRefreshed: true,
       messages: [
         `已恢复在职工资 ${snapshots.length} 行，删除退休工资 ${deletedRetiredRows} 行，人员状态已刷新为在职`,
       ],
     }
   })
+  await refreshAllPersonnelStatuses()
+  return { ...revert, statusRefreshed: true }
 }
 
 function refusalOf(

@@ -14,7 +14,7 @@ import {
   updateRow,
 } from '../../app/database/index.ts'
 import { getWorksheetByName, loadWorksheetDefinitions } from '../definitions/index.ts'
-import { readWorksheetIdentityRows, refreshPersonnelStatusesIn } from '../identity/index.ts'
+import { readWorksheetIdentityRows, refreshAllPersonnelStatuses } from '../identity/index.ts'
 import { removeRows } from '../records/index.ts'
 import { buildRetirementTransferPlan } from './plan.ts'
 import { buildRetiredRowsFromActive } from './retired-rows.ts'
@@ -37,10 +37,10 @@ export async function previewRetirementTransfer(
 }
 
 /** Moves all rows of the person from 在职工资 to 退休工资. */
-export function transferActiveEmployeeToRetired(
+export async function transferActiveEmployeeToRetired(
   recordId: number,
 ): Promise<RetirementTransferResult> {
-  return transact((db) => {
+  const transfer = await transact((db) => {
     const { preview, activeRows } = buildRetirementTransferPlan(db, recordId)
     if (!preview.canApply) throw new Error(preview.message)
 
@@ -63,15 +63,16 @@ export function transferActiveEmployeeToRetired(
     }
     // Takes the place of the mark by which the recycle bin would restore only half of the transfer.
     updateRow(db, 'operation_batches', batchId, { meta_json: JSON.stringify(meta) })
-    refreshPersonnelStatusesIn(db)
     return {
       ...preview,
       insertedRows: inserted.length,
       deletedRows: activeIds.length,
       affectedRows: activeIds.length,
-      statusUpdatedRows: countPersonnelRows(db, preview.idCard),
     }
   })
+  await refreshAllPersonnelStatuses()
+  const statusUpdatedRows = countPersonnelRows(await getDatabase(), transfer.idCard)
+  return { ...transfer, statusUpdatedRows }
 }
 
 function insertRetiredRow(db: Connection, row: Row): { id: number; syncUid: string } {
