@@ -16,8 +16,9 @@ export async function exportWorksheet(
   const columns = getVisibleColumns(worksheet)
   const filter = worksheetViewFilterSql(worksheet, toTrimmedText(viewName))
   const db = await getDatabase()
+  // With the id, for every field may be hidden.
   const records = db.all(`
-    SELECT ${columns.map(({ columnName }) => quoteIdentifier(columnName)).join(', ')}
+    SELECT ${['id', ...columns.map(({ columnName }) => quoteIdentifier(columnName))].join(', ')}
     FROM ${tableNameOf(worksheet)}
     ${filter && `WHERE ${filter}`}
     ORDER BY id`)
