@@ -81,7 +81,7 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
     const paid = listPayRows(db, tableName)
     const restoredIds: number[] = []
     for (const record of recordsOfTable) {
-      const { kind, message, row } = restoreRecord(db, columns, paid, record)
+      const { kind, message, row } = restoreChangeLogRow(db, columns, paid, record)
       result[`${kind}Rows`]++
       if (message && result.messages.length < MOST_MESSAGES) result.messages.push(message)
       if (!row) continue
@@ -94,7 +94,7 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
   return result
 }
 
-function restoreRecord(
+function restoreChangeLogRow(
   db: Connection,
   columns: ReadonlySet<string>,
   paid: ReadonlyMap<string, Row[]>,

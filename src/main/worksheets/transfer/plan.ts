@@ -83,12 +83,13 @@ function rowsOfPerson(db: Connection, worksheet: WorksheetDefinition, idCard: st
 }
 
 function batchLabels(worksheet: WorksheetDefinition, rows: readonly Row[]): string[] {
-  const labels = rows.map((row) => {
-    const name = textOf(worksheet, row, '工资批次名称')
-    const code = textOf(worksheet, row, '工资批次编码')
-    return name && code ? `${name}(${code})` : name || code || '未记录批次'
-  })
-  return [...new Set(labels)]
+  return [...new Set(rows.map((row) => salaryBatchLabel(worksheet, row)))]
+}
+
+function salaryBatchLabel(worksheet: WorksheetDefinition, row: Row): string {
+  const name = textOf(worksheet, row, '工资批次名称')
+  const code = textOf(worksheet, row, '工资批次编码')
+  return name && code ? `${name}(${code})` : name || code || '未记录批次'
 }
 
 function requireSalaryColumn(worksheet: WorksheetDefinition, fieldName: string): string {

@@ -67,7 +67,7 @@ function resolveRetiredCategory(
   retired: WorksheetDefinition,
   kind: RetiredCategoryKind,
 ): RetiredCategory {
-  const standard = { code: DEFAULT_CATEGORY_CODES[kind], name: kind }
+  const standard = defaultRetiredCategory(kind)
   const code = findWorksheetColumn(retired, '工资类别编码')?.columnName
   const name = findWorksheetColumn(retired, '工资类别名称')?.columnName
   if (!code || !name) return standard
@@ -83,6 +83,10 @@ function resolveRetiredCategory(
     [kind],
   )
   return usual ? { code: usual.code || standard.code, name: usual.name } : standard
+}
+
+function defaultRetiredCategory(kind: RetiredCategoryKind): RetiredCategory {
+  return { code: DEFAULT_CATEGORY_CODES[kind], name: kind }
 }
 
 function valueOrNull(value: SqlValue): SqlValue {

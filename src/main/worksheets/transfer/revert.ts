@@ -44,7 +44,7 @@ export async function previewRetirementRevert(batchId: number): Promise<Retireme
   const db = await getDatabase()
   const batch = loadRetirementBatch(db, batchId)
   const snapshots = listActiveSnapshots(db, batchId)
-  const message = refusalOf(db, batch, snapshots)
+  const message = checkRetirementRevertable(db, batch, snapshots)
   const retiredRows = message
     ? []
     : (batch?.insertedRetiredSyncUids ?? []).map((syncUid) => findRetiredRow(db, syncUid))
@@ -70,7 +70,7 @@ export async function revertRetirementTransfer(batchId: number): Promise<Retirem
   const revert = await transact((db) => {
     const batch = loadRetirementBatch(db, batchId)
     const snapshots = listActiveSnapshots(db, batchId)
-    const refusal = refusalOf(db, batch, snapshots)
+    const refusal = checkRetirementRevertable(db, batch, snapshots)
     if (refusal || !batch) throw new Error(refusal)
 
     const { idCard, name, batches, insertedRetiredSyncUids = [] } = batch
@@ -82,9 +82,11 @@ export async function revertRetirementTransfer(batchId: number): Promise<Retirem
       meta: { sourceBatchId: batchId, sourceBatchSyncUid: batch.syncUid, idCard, name, batches },
     })
     for (const snapshot of snapshots) restoreActiveRowBySyncUid(db, revertBatchId, snapshot)
-    const deletedRetiredRows = insertedRetiredSyncUids.filter((syncUid) =>
-      deleteRetiredRowBySyncUid(db, revertBatchId, syncUid),
-    ).length
+    const deletedRetiredRows = deleteRetiredRowsBySyncUid(
+      db,
+      revertBatchId,
+      insertedRetiredSyncUids,
+    )
     return {
       batchId,
       revertBatchId,
@@ -102,7 +104,8 @@ export async function revertRetirementTransfer(batchId: number): Promise<Retirem
   return { ...revert, statusRefreshed: true }
 }
 
-function refusalOf(
+/** Answers why the transfer cannot be reverted; nothing when it can. */
+function checkRetirementRevertable(
   db: Connection,
   batch: RetirementBatch | undefined,
   snapshots: readonly DeletionSnapshot[],
@@ -111,7 +114,7 @@ function refusalOf(
   if (batch.kind !== TRANSFER) return '该批次不是人员转退休操作'
   if (!batch.syncUid || !batch.insertedRetiredSyncUids)
     return '此退休记录由旧版本生成，未登记跨机稳定身份，为避免删错人已停止自动撤销，请按专项数据修复处理'
-  if (isAlreadyReverted(db, batch)) return '该退休操作已撤销过，无需重复撤销'
+  if (findRetirementRevertBatch(db, batch)) return '该退休操作已撤销过，无需重复撤销'
   if (!snapshots.length) return '缺少可恢复的在职删除快照，本次撤销已停止，请人工核对'
   try {
     assertRecycleSnapshotMatchesCurrentPeriod(batch.id, snapshots)
@@ -139,13 +142,13 @@ function loadRetirementBatch(db: Connection, batchId: number): RetirementBatch |
 }
 
 /** Batch ids differ between paired PCs; reverts of older versions name nothing else. */
-function isAlreadyReverted(db: Connection, batch: RetirementBatch): boolean {
+function findRetirementRevertBatch(db: Connection, batch: RetirementBatch) {
   return db
     .all<{ meta: string | null }>(
       'SELECT meta_json AS meta FROM operation_batches WHERE kind = ?',
       [REVERT],
     )
-    .some(({ meta }) => {
+    .find(({ meta }) => {
       const { sourceBatchSyncUid, sourceBatchId } = parseJsonRecord(meta) ?? {}
       return sourceBatchSyncUid
         ? sourceBatchSyncUid === batch.syncUid
@@ -197,21 +200,24 @@ function restoreActiveRowBySyncUid(db: Connection, revertBatchId: number, log: D
   outdateRunsForTouchedSalaryRows(db, getWorksheetByName(log.tableName), 'id = ?', [id])
 }
 
-/** False when the row is gone already. */
-function deleteRetiredRowBySyncUid(db: Connection, batchId: number, syncUid: string): boolean {
-  const row = findRetiredRow(db, syncUid)
-  if (!row) return false
+/** Answers how many of the rows were still there. */
+function deleteRetiredRowsBySyncUid(db: Connection, batchId: number, syncUids: readonly string[]) {
   const worksheet = getWorksheetByName('退休工资')
-  outdateRunsForTouchedSalaryRows(db, worksheet, 'sync_uid = ?', [syncUid])
+  const rows = syncUids
+    .map((syncUid) => findRetiredRow(db, syncUid))
+    .filter((row) => row !== undefined)
   logRecordSnapshots(db, {
     batchId,
     tableName: worksheet.name,
     worksheetName: worksheet.name,
     action: 'archive',
-    rows: [row],
+    rows,
   })
-  db.run('DELETE FROM 退休工资 WHERE sync_uid = ?', [syncUid])
-  return true
+  for (const { sync_uid } of rows) {
+    outdateRunsForTouchedSalaryRows(db, worksheet, 'sync_uid = ?', [sync_uid])
+    db.run('DELETE FROM 退休工资 WHERE sync_uid = ?', [sync_uid])
+  }
+  return rows.length
 }
 
 function findRetiredRow(db: Connection, syncUid: string): Row | undefined {

@@ -23,6 +23,14 @@ export function replaceFailures(
   db.run('DELETE FROM lookup_failures WHERE id IN (SELECT value FROM json_each(?))', [
     JSON.stringify(outdatedIds),
   ])
+  recordWorkflowLookupFailures(db, workflowName, result)
+}
+
+function recordWorkflowLookupFailures(
+  db: Connection,
+  workflowName: string,
+  result: WorkflowResult,
+) {
   // The workflow may have recorded its failures itself, in more detail.
   if (listFailureIds(db, workflowName).length) return
   for (const reason of failureReasons(workflowName, result))
