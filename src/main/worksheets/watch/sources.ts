@@ -21,7 +21,7 @@ export async function routeFeatureInputFile(
   const facts = await readWorkbookDetectionFacts(filePath)
   if (monthlyKindOf(filePath, facts)) return '工资报账'
   if (await detectPersonnelFundingTableLayout(filePath)) return '人员经费核对'
-  if (isAnnualAdjustmentInput(filePath, facts)) return '社保个税'
+  if (isAnnualAdjustmentInputFile(filePath, facts)) return '社保个税'
   return facts.looksLikePersonnelDetail ? '退休房补' : undefined
 }
 
@@ -35,14 +35,14 @@ function monthlyKindOf(
   filePath: string,
   facts: WorkbookDetectionFacts,
 ): MonthlySourceKind | undefined {
-  if (isAnnualAdjustmentInput(filePath, facts)) return undefined
+  if (isAnnualAdjustmentInputFile(filePath, facts)) return undefined
   if (facts.looksLikeTemporaryPayroll) return 'temporary-payroll'
   if (facts.looksLikeSalary) return 'salary'
   if (facts.looksLikeSocial) return 'social'
   return facts.looksLikeTax ? 'tax' : undefined
 }
 
-function isAnnualAdjustmentInput(filePath: string, facts: WorkbookDetectionFacts): boolean {
+function isAnnualAdjustmentInputFile(filePath: string, facts: WorkbookDetectionFacts): boolean {
   const name = path.basename(filePath)
   return (
     isHousingAccountListFile(name) ||
@@ -54,32 +54,18 @@ function isAnnualAdjustmentInput(filePath: string, facts: WorkbookDetectionFacts
   )
 }
 
-/** What the folder holds for the month's payroll and for the annual adjustment. */
-export async function detectFolderSources(folder: string): Promise<{
-  monthlyPayroll: MonthlySourceDetection
-  annualAdjustment: AnnualAdjustmentSourceDetection
-}> {
-  const files = newestFirst(await listWatchFolderWorkbooks(folder))
-  const kinds = await Promise.all(files.map((file) => detectMonthlyPayrollSourceKind(file.path)))
-  const ofKind = (kind: MonthlySourceKind) => files.find((_, index) => kinds[index] === kind)
-  return {
-    monthlyPayroll: describeMonthlySources(ofKind),
-    annualAdjustment: describeAnnualSources(files, ofKind('salary')),
-  }
-}
-
-function describeMonthlySources(
-  ofKind: (kind: MonthlySourceKind) => FolderFile | undefined,
-): MonthlySourceDetection {
-  const salary = ofKind('salary')
-  const social = ofKind('social')
-  const tax = ofKind('tax')
+/** The newest source file of each kind that the folder holds for the month's payroll. */
+export async function detectMonthlyPayrollSources(folder: string): Promise<MonthlySourceDetection> {
+  const newest = await findNewestOfEachKind(await listWatchFolderWorkbooks(folder))
+  const salary = newest.get('salary')
+  const social = newest.get('social')
+  const tax = newest.get('tax')
   return {
     mode: monthlyMode(!!salary, !!social, !!tax),
     ...named('salary', salary),
     ...named('socialSecurity', social),
     ...named('tax', tax),
-    ...named('temporaryPayroll', ofKind('temporary-payroll')),
+    ...named('temporaryPayroll', newest.get('temporary-payroll')),
   }
 }
 
@@ -94,10 +80,11 @@ function monthlyMode(
   return hasTax ? 'salary-social-tax' : 'salary-social'
 }
 
-function describeAnnualSources(
-  files: readonly FolderFile[],
-  salary: FolderFile | undefined,
-): AnnualAdjustmentSourceDetection {
+export async function detectAnnualAdjustmentSources(
+  folder: string,
+): Promise<AnnualAdjustmentSourceDetection> {
+  const files = newestFirst(await listWatchFolderWorkbooks(folder))
+  const salary = (await findNewestOfEachKind(files)).get('salary')
   const firstNamed = (isWanted: (name: string) => boolean) =>
     files.find((file) => isWanted(path.basename(file.path)))
   const details = files
@@ -111,6 +98,16 @@ function describeAnnualSources(
     ...named('taxTemplate', firstNamed(isPersonalTaxTemplateFile)),
     ...named('socialBaseTemplate', firstNamed(isSocialBaseTemplateFile)),
   }
+}
+
+async function findNewestOfEachKind(files: readonly FolderFile[]) {
+  const newest = new Map<MonthlySourceKind, FolderFile>()
+  // One at a time: all at once, they would keep every import waiting for a workbook reader.
+  for (const file of newestFirst(files)) {
+    const kind = await detectMonthlyPayrollSourceKind(file.path)
+    if (kind && !newest.has(kind)) newest.set(kind, file)
+  }
+  return newest
 }
 
 function named<Prefix extends string>(prefix: Prefix, file: FolderFile | undefined) {

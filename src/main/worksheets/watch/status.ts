@@ -6,7 +6,7 @@ import { pruneDetectionCache } from './facts.ts'
 import { listWatchFolderWorkbooks } from './files.ts'
 import { clearImportLogs, listImportLogs } from './log.ts'
 import { forgetWaitingNotices, listWaitingNotices } from './process-file.ts'
-import { detectFolderSources } from './sources.ts'
+import { detectAnnualAdjustmentSources, detectMonthlyPayrollSources } from './sources.ts'
 import {
   ensureImportWatchFolders,
   getImportWatchFolderPath,
@@ -22,8 +22,7 @@ let sources: FolderSources = {
   monthlyPayroll: { mode: 'missing-source' },
   annualAdjustment: { insuranceDetailWorkbookPaths: [], insuranceDetailWorkbookNames: [] },
 }
-let detectedFiles = ''
-let detection: Promise<void> | undefined
+let isDetecting = false
 
 export async function startImportWatcher(): Promise<ImportWatcherStatus> {
   await watchImportFolder()
@@ -36,10 +35,7 @@ export async function startImportWatcher(): Promise<ImportWatcherStatus> {
  */
 export async function getImportWatcherStatus(): Promise<ImportWatcherStatus> {
   await ensureImportWatchFolders()
-  detection ??= detectSources().finally(() => {
-    detection = undefined
-  })
-  await Promise.race([detection, wait(PATIENCE_MS)])
+  if (!isDetecting) await Promise.race([detectSources(), wait(PATIENCE_MS)])
   const folderPath = getImportWatchFolderPath()
   const logs = await listImportLogs()
   const waiting = listWaitingNotices().filter((notice) => !logs.includes(notice))
@@ -67,17 +63,20 @@ export async function clearImportWatcherLogs(): Promise<ImportWatcherStatus> {
   return getImportWatcherStatus()
 }
 
-/** Looks into the workbooks of the folder when any of them has changed since the last look. */
+/** Opens only the workbooks that are new, have changed or could not be read the last time. */
 async function detectSources() {
   const folder = getImportWatchFolderPath()
-  const files = await listWatchFolderWorkbooks(folder)
-  const current = JSON.stringify(files)
-  if (current === detectedFiles) return
+  isDetecting = true
   try {
+    const files = await listWatchFolderWorkbooks(folder)
     pruneDetectionCache(files.map((file) => file.path))
-    sources = await detectFolderSources(folder)
-    detectedFiles = current
+    sources = {
+      monthlyPayroll: await detectMonthlyPayrollSources(folder),
+      annualAdjustment: await detectAnnualAdjustmentSources(folder),
+    }
   } catch (error) {
     console.error('[import-watcher] 识别数据导入文件夹中的来源文件失败', error)
+  } finally {
+    isDetecting = false
   }
 }

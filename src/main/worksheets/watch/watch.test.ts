@@ -3,6 +3,7 @@ import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, utimes, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { DEFAULT_UNIT_SETTINGS } from '../../../shared/settings.ts'
@@ -12,7 +13,11 @@ import { filterPersonnelExpensePlanRows } from '../../portal/personnel-expense-p
 import { readPersonnelFundingTableFromFolder } from './funding-table.ts'
 import { listImportLogs } from './log.ts'
 import { listDeferredFiles, processWatchedImportFile } from './process-file.ts'
-import { detectFolderSources, routeFeatureInputFile } from './sources.ts'
+import {
+  detectAnnualAdjustmentSources,
+  detectMonthlyPayrollSources,
+  routeFeatureInputFile,
+} from './sources.ts'
 import { getImportWatcherStatus } from './status.ts'
 
 const business = await openBusiness()
@@ -160,15 +165,38 @@ test('source files of other features stay and are reported', async () => {
   }
   assert.deepEqual(filesIn(importFolderPath()), features.map(([name]) => name).sort())
 
-  const { monthlyPayroll, annualAdjustment } = await detectFolderSources(importFolderPath())
+  const monthlyPayroll = await detectMonthlyPayrollSources(importFolderPath())
+  const annualAdjustment = await detectAnnualAdjustmentSources(importFolderPath())
   assert.equal(monthlyPayroll.mode, 'salary-tax')
   assert.equal(monthlyPayroll.salaryWorkbookName, '工资.xlsx')
   assert.equal(annualAdjustment.housingAccountWorkbookName, 'GRXXList1.xlsx')
 
   await drop('社保.xlsx', SOCIAL_SHEET)
   await drop('个税.xlsx', [['甲', '乙']])
-  const changed = await detectFolderSources(importFolderPath())
-  assert.equal(changed.monthlyPayroll.mode, 'salary-social')
+  const changed = await detectMonthlyPayrollSources(importFolderPath())
+  assert.equal(changed.mode, 'salary-social')
+})
+
+test('a source file that could not be read at first is reported once it can', async () => {
+  const modeWithin = async (waitMs: number) => {
+    const end = performance.now() + waitMs
+    while (true) {
+      const { mode } = (await getImportWatcherStatus()).monthlyPayroll
+      if (mode !== 'missing-source' || performance.now() > end) return mode
+      await wait(100)
+    }
+  }
+  // Size and time stay the same, as they do when another program lets go of a file.
+  const file = importFolderPath('工资.xlsx')
+  const put = async (bytes: Buffer) => {
+    await writeFile(file, bytes)
+    await utimes(file, new Date(0), new Date(0))
+  }
+  const bytes = workbookBytes({ 公办在职: SALARY_SHEET })
+  await put(Buffer.from(bytes).fill(0, 100))
+  assert.equal(await modeWithin(1500), 'missing-source')
+  await put(bytes)
+  assert.equal(await modeWithin(20_000), 'salary-only')
 })
 
 test('an invoice register is left to invoice intake', async () => {
