@@ -58,3 +58,23 @@ test('dropped workbooks come in once, whatever happens meanwhile', {
   const status: ImportWatcherStatus = await core.request('import-watcher:get-status')
   assert.deepEqual([status.running, status.logs.length], [true, 4])
 })
+
+test('a staff register cut off before its child rows is completed at the next start', {
+  timeout: 90_000,
+}, async () => {
+  await using core = await startTestCore({ now: '2025-03-20T09:00:00' })
+  const file = join(core.instance.importFolder, '名册.xlsx')
+  const cells = { 0: 1, 2: '李四', 4: '110101199502280033', 26: '一（1）班；一（2）班' }
+  const person = Object.assign(Array(36).fill(null), cells)
+  writeFileSync(
+    file,
+    workbookBytes({ Sheet1: [['名册'], ['在编教职工名册'], [], [], [], [], [], person] }),
+  )
+  const count = async (table: string) => (await core.sql(`SELECT id FROM ${table}`)).length
+
+  while (!(await count('在编教职工基本信息'))) await wait(5)
+  await core.kill()
+  await core.restart()
+  while (existsSync(file)) await wait(100)
+  assert.deepEqual([await count('在编教职工基本信息'), await count('教职工任教信息')], [1, 2])
+})

@@ -22,6 +22,12 @@ export async function isImported(receipt: string): Promise<boolean> {
   return !!db.get('SELECT 1 FROM import_batches WHERE waiting_file = ?', [receipt])
 }
 
+export async function keepReceipt(batchId: number, receipt: string) {
+  await transact((db) =>
+    db.run('UPDATE import_batches SET waiting_file = ? WHERE id = ?', [receipt, batchId]),
+  )
+}
+
 export async function forgetReceipt(receipt: string) {
   await transact((db) =>
     db.run('UPDATE import_batches SET waiting_file = NULL WHERE waiting_file = ?', [receipt]),

@@ -14,7 +14,13 @@ import {
 } from '../import/index.ts'
 import { isWatchedImportFile, pathKey } from './files.ts'
 import { remember } from './log.ts'
-import { forgetReceipt, isImported, moveWatchedImportFile, readFileReceipt } from './moves.ts'
+import {
+  forgetReceipt,
+  isImported,
+  keepReceipt,
+  moveWatchedImportFile,
+  readFileReceipt,
+} from './moves.ts'
 import { routeFeatureInputFile } from './sources.ts'
 
 interface DeferredFile {
@@ -88,10 +94,14 @@ async function importDetected(
   receipt: string,
 ) {
   if (!worksheet) throw new Error(reason)
+  // The register's child rows follow in a second transaction. Cut off between the two, it must come
+  // in again, which doubles nothing: all its rows are found by identity number.
+  const isStaffRegister = worksheet.worksheetId === 'local-hr-detail'
   const { id, rowCount, message } = await importWorksheetQueued(filePath, worksheet.worksheetId, {
     integratedAutoConfirm: isSalaryWorksheetName(worksheet.name),
-    waitingFile: receipt,
+    waitingFile: isStaffRegister ? undefined : receipt,
   })
+  if (isStaffRegister) await keepReceipt(id, receipt)
   remember({
     fileName: path.basename(filePath),
     worksheetName: worksheet.name,
