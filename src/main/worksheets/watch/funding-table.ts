@@ -139,6 +139,6 @@ function normalizeFundingHeader(cell: string | null): string {
 }
 
 function parseFundingAmount(cell: string | null | undefined): number {
-  const amount = Number((cell ?? '').replace(/[,\s￥]+/g, ''))
+  const amount = Number((cell ?? '').replace(/[,\s￥¥]+/g, ''))
   return Number.isFinite(amount) ? amount : 0
 }

@@ -206,7 +206,13 @@ test('an invoice register is left to invoice intake', async () => {
 })
 
 test('the fullest funding table gives the amounts of the own unit', async () => {
-  const row = (code: string, name: string) => [code, name, '￥1,000.50', '-', ...Array(7).fill(1)]
+  const row = (code: string, name: string) => [
+    code,
+    name,
+    '￥1,000.50',
+    '-',
+    ...Array(7).fill('¥7.00'),
+  ]
   await drop('旧.xlsx', [FUNDING_HEADERS, row('999', '旧单位')])
   const table = [
     [...FUNDING_HEADERS, '合同教师'],
@@ -219,6 +225,7 @@ test('the fullest funding table gives the amounts of the own unit', async () => 
   assert.deepEqual([prefill.fileName, prefill.message], ['全.xlsx', '读取 2 个单位'])
   assert.equal(prefill.rows[0].amounts.baseSalary, 1000.5)
   assert.equal(prefill.rows[0].amounts.allowance, 0)
+  assert.equal(prefill.rows[0].amounts.pension, 7)
 
   const unit = { ...DEFAULT_UNIT_SETTINGS, unitFullName: '青禾中心学校' }
   const own = filterPersonnelExpensePlanRows(prefill, unit)
