@@ -62,8 +62,7 @@ export async function processWatchedImportFile(filePath: string) {
   } catch (error) {
     if (error instanceof OperationBusyError) return defer(filePath, error.message)
     // What could not be read a moment ago may show now what it is.
-    if (!detection.worksheet && (await routeFeatureInputFile(filePath)))
-      return forgetDeferred(filePath)
+    if (await routeFeatureInputFile(filePath)) return forgetDeferred(filePath)
     const failure = failureOf(filePath, messageOf(error) || '导入失败')
     remember(failure)
     // The import has logged its own failures already, each with the worksheet it was for.
