@@ -26,7 +26,7 @@ const FUNDING_TABLE_COLUMNS: [FundingKey, ...string[]][] = [
   ['survivorSubsidy', '遗属补助'],
   ['retiredRentSubsidy', '退休人员提租补贴', '退休提租补贴'],
 ]
-const REQUIRED_COLUMNS = FUNDING_TABLE_COLUMNS.slice(0, 9)
+const FUNDING_TABLE_REQUIRED_COLUMNS = FUNDING_TABLE_COLUMNS.slice(0, 9)
 const SEARCHED_ROWS = 20
 
 /** Rows and columns count from 0. */
@@ -123,7 +123,8 @@ function layoutOf(
     const column = headers.findIndex((header) => names.includes(header))
     if (column >= 0) amountCols.set(key, column)
   }
-  if (unitNameCol < 0 || !REQUIRED_COLUMNS.every(([key]) => amountCols.has(key))) return undefined
+  if (unitNameCol < 0 || !FUNDING_TABLE_REQUIRED_COLUMNS.every(([key]) => amountCols.has(key)))
+    return undefined
   const budgetCodeCol = headers.findIndex((header) => header.includes('预算代码'))
   return {
     headerRowIndex,

@@ -5,12 +5,12 @@ import { getDatabase, transact } from '../../app/database/index.ts'
 const KEPT_IN_MEMORY = 20
 const SHOWN = 50
 
-let memoryLog: ImportWatcherLogEntry[] = []
+let importWatcherMemoryLog: ImportWatcherLogEntry[] = []
 
 /** Keeps what happened to a file for the time in which the import log holds nothing. */
 export function remember(event: Omit<ImportWatcherLogEntry, 'createdAt'>): ImportWatcherLogEntry {
   const entry = { ...event, createdAt: now().toISOString() }
-  memoryLog = [entry, ...memoryLog].slice(0, KEPT_IN_MEMORY)
+  importWatcherMemoryLog = [entry, ...importWatcherMemoryLog].slice(0, KEPT_IN_MEMORY)
   return entry
 }
 
@@ -28,7 +28,7 @@ export async function listImportLogs(): Promise<ImportWatcherLogEntry[]> {
     FROM import_logs
     ORDER BY id DESC
     LIMIT ${SHOWN}`)
-  if (!rows.length) return memoryLog
+  if (!rows.length) return importWatcherMemoryLog
   return rows.map((row) => ({
     fileName: row.file_name ?? '',
     ...(row.worksheet_name && { worksheetName: row.worksheet_name }),
@@ -41,6 +41,6 @@ export async function listImportLogs(): Promise<ImportWatcherLogEntry[]> {
 }
 
 export async function clearImportLogs() {
-  memoryLog = []
+  importWatcherMemoryLog = []
   await transact((db) => db.run('DELETE FROM import_logs'))
 }

@@ -30,21 +30,21 @@ interface DeferredFile {
 }
 
 /** Files that must wait for another operation, or that another program holds. */
-const deferredFiles = new Map<string, DeferredFile>()
+const deferredWatchedFiles = new Map<string, DeferredFile>()
 /** Of failed files that could not be moved away yet. */
 const failedReceipts = new Set<string>()
 
 export function listDeferredFiles(): string[] {
-  return [...deferredFiles.values()].map((file) => file.path)
+  return [...deferredWatchedFiles.values()].map((file) => file.path)
 }
 
 /** What the user was told of files that still wait to be imported, newest first. */
 export function listWaitingNotices(): ImportWatcherLogEntry[] {
-  return [...deferredFiles.values()].flatMap(({ notice }) => notice ?? []).reverse()
+  return [...deferredWatchedFiles.values()].flatMap(({ notice }) => notice ?? []).reverse()
 }
 
 export function forgetWaitingNotices() {
-  for (const file of deferredFiles.values()) delete file.notice
+  for (const file of deferredWatchedFiles.values()) delete file.notice
 }
 
 /** Imports a settled file and moves it away; the files of other features stay where they are. */
@@ -76,15 +76,15 @@ export async function processWatchedImportFile(filePath: string) {
 /** Leaves the file to be tried again. It is told once, with the reason that holds now. */
 export function defer(filePath: string, message: string) {
   const key = pathKey(filePath)
-  const known = deferredFiles.get(key)
+  const known = deferredWatchedFiles.get(key)
   if (known?.notice) known.notice.message = message
   if (known) return
   const notice = remember({ ...failureOf(filePath, message), isWaiting: true })
-  deferredFiles.set(key, { path: filePath, notice })
+  deferredWatchedFiles.set(key, { path: filePath, notice })
 }
 
 export function forgetDeferred(filePath: string) {
-  deferredFiles.delete(pathKey(filePath))
+  deferredWatchedFiles.delete(pathKey(filePath))
 }
 
 async function importDetected(
@@ -118,7 +118,7 @@ async function putAway(filePath: string, receipt: string, folder: string) {
     forgetDeferred(filePath)
     failedReceipts.delete(receipt)
     await forgetReceipt(receipt)
-  } else deferredFiles.set(pathKey(filePath), { path: filePath })
+  } else deferredWatchedFiles.set(pathKey(filePath), { path: filePath })
 }
 
 function failureOf(filePath: string, message: string) {

@@ -24,7 +24,7 @@ let watcher: FSWatcher | undefined
 let watchedFolder: string | undefined
 let retryTimer: NodeJS.Timeout | undefined
 let lastFile: Promise<void> = Promise.resolve()
-const queuedFiles = new Set<string>()
+const queuedWatchedFileKeys = new Set<string>()
 
 export function isImportWatcherRunning(): boolean {
   return watcher !== undefined
@@ -61,8 +61,11 @@ export async function watchImportFolder() {
   clearInterval(retryTimer)
   retryTimer = setInterval(tryAgain, RETRY_MS)
   retryTimer.unref()
-  for (const file of await listWatchFolderWorkbooks(importFolderPath()))
-    enqueueWatchedImportFile(file.path)
+  await enqueueWatchFolderFiles(importFolderPath())
+}
+
+export async function enqueueWatchFolderFiles(folder: string) {
+  for (const file of await listWatchFolderWorkbooks(folder)) enqueueWatchedImportFile(file.path)
 }
 
 async function tryAgain() {
@@ -83,8 +86,8 @@ async function identifyFolder(): Promise<string | undefined> {
 /** One file after another; one that waits already is not queued again. */
 export function enqueueWatchedImportFile(filePath: string) {
   const key = pathKey(filePath)
-  if (!isWatchedImportFile(filePath) || queuedFiles.has(key)) return
-  queuedFiles.add(key)
+  if (!isWatchedImportFile(filePath) || queuedWatchedFileKeys.has(key)) return
+  queuedWatchedFileKeys.add(key)
   const firstLook = lookAt(filePath)
   lastFile = lastFile.then(async () => {
     try {
@@ -95,7 +98,7 @@ export function enqueueWatchedImportFile(filePath: string) {
       defer(filePath, reasonToWait(error))
     }
     // Before the pause: a new file of the same name may follow at once.
-    queuedFiles.delete(key)
+    queuedWatchedFileKeys.delete(key)
     await wait(PAUSE_AFTER_FILE_MS, undefined, { ref: false })
   })
 }
