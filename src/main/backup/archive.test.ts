@@ -16,7 +16,7 @@ import {
   verifyFullBackupArchive,
 } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
-import { createFullBackup } from './full-backup.ts'
+import { createFullBackup, createFullBackupAtPath } from './full-backup.ts'
 
 const business = await openBusiness()
 after(() => business.close())
@@ -42,7 +42,7 @@ test('a backup holds the business files and nothing of this PC', async () => {
   const target = path.join(dataOutputRoot, '备份.qhxcbackup')
   writeFileSync(target, 'an earlier backup, to be replaced')
 
-  const result = await writeFullBackupArchive(target)
+  const result = await createFullBackupAtPath(path.join(dataOutputRoot, '备份'))
   const names: string[] = []
   await visitSafeZip(target, '包', BUSINESS_BACKUP_ZIP_LIMITS, ({ fileName }) => {
     names.push(fileName)

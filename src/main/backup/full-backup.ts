@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { BackupFileEntry, FullBackupResult } from '../../shared/backups.ts'
 import { shell } from '../app/environment.ts'
@@ -20,11 +19,11 @@ export async function createFullBackup(): Promise<FullBackupResult | null> {
       { name: '所有文件', extensions: ['*'] },
     ],
   })
-  if (!chosen) return null
-  const target = isFullBackupName(chosen) ? chosen : chosen + FULL_BACKUP_EXTENSION
-  // The dialog has asked about replacing a file only for the name as it was typed.
-  if (target !== chosen && existsSync(target))
-    throw new Error(`“${path.basename(target)}”已经存在，没有覆盖。请换一个文件名重新备份`)
+  return chosen ? createFullBackupAtPath(chosen) : null
+}
+
+export function createFullBackupAtPath(filePath: string): Promise<FullBackupResult> {
+  const target = isFullBackupName(filePath) ? filePath : filePath + FULL_BACKUP_EXTENSION
   // Not during an import: the backup would hold its file as imported, but a database without its rows.
   return enqueueSerialBusinessTask(() => writeFullBackupArchive(target))
 }
