@@ -31,7 +31,8 @@ export async function withVerifiedCopy<Result>(
   })
   if (size > BUSINESS_BACKUP_ZIP_LIMITS.maxArchiveBytes) throw new Error(tooLargeMessage)
   return withWorkFolder(purpose, async (folder) => {
-    const archive = path.join(folder, `source${FULL_BACKUP_EXTENSION}`)
+    const name = purpose === 'emergency' ? 'source' : 'restore-source'
+    const archive = path.join(folder, name + FULL_BACKUP_EXTENSION)
     const manifest = await shell().showDuring('恢复数据', '正在校验备份，请勿关闭…', () =>
       copyAndVerify(original, archive),
     )
