@@ -2,7 +2,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { DRAFT_ENDING, getBackupFolder } from './folder.ts'
-import { removeWorkFolder, WORK_FOLDER_PREFIX } from './work-folder.ts'
+import { isWorkFolderName, removeWorkFolder } from './work-folder.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -13,8 +13,7 @@ export async function removeLeftovers() {
 
   for (const name of await readdir(tmpdir())) {
     const folder = path.join(tmpdir(), name)
-    if (name.startsWith(WORK_FOLDER_PREFIX) && (await isOlderThanDay(folder)))
-      await removeWorkFolder(folder)
+    if (isWorkFolderName(name) && (await isOlderThanDay(folder))) await removeWorkFolder(folder)
   }
 }
 

@@ -2,14 +2,18 @@ import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import {
   copyFileSync,
+  existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   rmSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
+import { setTimeout as pause } from 'node:timers/promises'
 import { BACKUP_DATABASE, writeForeignBackup } from '../../../tests/support/backups.ts'
 import { startTestCore } from '../../../tests/support/core.ts'
 
@@ -97,6 +101,19 @@ test('only a file of the backups folder can be named by a page', async () => {
   await core.login()
   for (const name of ['../x.qhxcbackup', 'a\\b.qhxcbackup', '旧.zip'])
     await assert.rejects(core.request('backup:restore-full', name), /全量备份文件名无效/)
+})
+
+test('a start removes the working copy of a killed restore, and nothing of anybody else', async () => {
+  const folders = ['xinchou-2025', 'xinchou-full-restore-x'].map((name) =>
+    path.join(core.root, name),
+  )
+  for (const folder of folders) {
+    mkdirSync(folder)
+    utimesSync(folder, 0, 0)
+  }
+  await core.restart({ args: [] })
+  for (let tries = 0; tries < 100 && existsSync(folders[1]); tries++) await pause(50)
+  assert.deepEqual(folders.map(existsSync), [true, false])
 })
 
 /** Passes every check, but one of its files has to lie where another has its folder. */
