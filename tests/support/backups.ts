@@ -5,7 +5,11 @@ import { StoredZip } from '../../src/main/backup/stored-zip.ts'
 export const BACKUP_DATABASE = 'data/salary-system.sqlite'
 
 /** A line of a backup's list; `changes` make it wrong. */
-export function listedFile(zipPath: string, content = zipPath, changes: object = {}) {
+export function listedFile(
+  zipPath: string,
+  content: string | Buffer = zipPath,
+  changes: object = {},
+) {
   const separator = zipPath.indexOf('/')
   return {
     root: zipPath.slice(0, separator),
@@ -20,7 +24,7 @@ export function listedFile(zipPath: string, content = zipPath, changes: object =
 /** Writes a full backup as somebody else could have written it, in its list or against it. */
 export async function writeForeignBackup(
   file: string,
-  entries: Record<string, string>,
+  entries: Record<string, string | Buffer>,
   files: object[] = Object.entries(entries).map(([name, content]) => listedFile(name, content)),
   manifest: object = {},
 ): Promise<string> {

@@ -117,9 +117,9 @@ test('a start removes the working copy of a killed restore, and nothing of anybo
 })
 
 /** Passes every check, but one of its files has to lie where another has its folder. */
-const impossibleBackup = () =>
+const impossibleBackup = (database: string | Buffer = '不是数据库') =>
   writeForeignBackup(path.join(core.root, '坏.qhxcbackup'), {
-    [BACKUP_DATABASE]: '不是数据库',
+    [BACKUP_DATABASE]: database,
     ...Object.fromEntries(Array.from({ length: 200 }, (_, n) => [`data-output/${n}.txt`, '新'])),
     'data-output/甲': '',
     'data-output/甲/乙': '',
@@ -166,12 +166,21 @@ test('when undoing fails too, every start offers the way out until one succeeds'
 
 test('a damaged database is kept and replaced', async () => {
   const database = path.join(core.instance.dataRoot, 'salary-system.sqlite')
+  const intact = path.join(core.root, '完好.sqlite')
+  await core.sql('VACUUM INTO ?', intact)
   await core.stop()
   writeFileSync(database, '坏掉的数据库'.repeat(1000))
 
   const foreign = await impossibleBackup()
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', foreign, '保留原件并恢复'] }))
   assert.equal(lastError(), '应急恢复未完成：备份数据库完整性检查失败')
+
+  const failing = await impossibleBackup(readFileSync(intact))
+  await assert.rejects(core.restart({ dialogs: ['选择备份恢复', failing, '保留原件并恢复'] }))
+  assert.match(lastError(), /^应急恢复未完成：应急恢复失败，已还原原件并保持维护状态/)
+  assert.match(readFileSync(database, 'utf8'), /^坏掉的数据库/)
+  assert.equal(readFileSync(report(), 'utf8'), '今天')
+  assert.match(marker().maintenance.safetyBackupPath, /应急恢复前原件-/)
   const earlier = inBackupFolder('应急恢复前原件-')
 
   const uncopyable = path.join(core.instance.dataOutputRoot, 'pipe')
