@@ -18,7 +18,6 @@ import {
 import { refreshPersonnelStatusesIn } from '../identity/index.ts'
 import { outdateRunsForPeriods, SALARY_IMPORTED_REASON } from '../salary/index.ts'
 import { logFailedImport, markWaitingFile, recordFailedBatch } from './batches.ts'
-import { assertPayHasNotMoved } from './pay-guard.ts'
 import { checkIntegratedImportPeriod } from './period-guard.ts'
 import { enqueueSerialBusinessTask } from './queue.ts'
 import { assertRetirementDirection } from './retirement-guard.ts'
@@ -113,7 +112,6 @@ function prepareBatches(
       confirmUpdates = true
     }
     assertRetirementDirection(db, rows, targetOf)
-    if (routing) assertPayHasNotMoved(db, rows, routing)
   }
   const groups = routing ? groupRows(rows, routing) : [{ worksheet, rows }]
   const batches = groups.map((group) =>

@@ -169,6 +169,10 @@ test('a retired file is split by 备注一 and written whole or not at all', asy
   const result = await importWorksheetFile(await file(rows), 'salary-retired')
   assert.match(result.message, /^导入 1 行到 退休工资；.*；分流另导入 其他工资 1 行（批次 #\d+）$/)
   assert.deepEqual(rowsOf('其他工资', '姓名, 实发合计'), [{ 姓名: '赵六', 实发合计: 400 }])
+
+  // Whoever stands in another salary worksheet may draw other pay as well.
+  await importWorksheetFile(await file([retired('王五', WANG, '遗属')]), 'salary-retired')
+  assert.deepEqual(rowsOf('其他工资', '姓名'), [{ 姓名: '赵六' }, { 姓名: '王五' }])
 })
 
 test('a detail worksheet takes one row of each person for every month or benefit', async () => {
@@ -257,12 +261,6 @@ const refusals: [what: string, worksheetId: string, rows: Records, message: RegE
     'salary-active',
     [salary('张三', ZHANG), salary('合计', '合计')],
     /有“合计”行，会被当成一个人/,
-  ],
-  [
-    'pay that stands in the other worksheet of retired people',
-    'salary-retired',
-    [retired('王五', WANG, '遗属')],
-    /同一笔工资会出现两次。\n王五：「退休工资」→「其他工资」\n/,
   ],
   [
     'an active person who has retired here',
