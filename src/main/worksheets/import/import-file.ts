@@ -22,7 +22,7 @@ import { checkIntegratedImportPeriod } from './period-guard.ts'
 import { enqueueSerialBusinessTask } from './queue.ts'
 import { assertRetirementDirection } from './retirement-guard.ts'
 import { findRowRoutingRule, type RowRoutingRule, routeRowToWorksheet } from './routing.ts'
-import { type FileRow, readImportSheet } from './rows.ts'
+import { type FileRow, readWorksheetRowsFromWorkbookFile } from './rows.ts'
 import { importStaffRegisterChildRecords } from './steps/staff-register-children.ts'
 import { type PreparedBatch, prepareBatch, writeBatch } from './write-batch.ts'
 
@@ -47,12 +47,10 @@ export async function importWorksheetFile(
   const fileName = path.basename(filePath)
   try {
     const worksheet = getWorksheetById(worksheetId)
-    const { rows, sheetsLeftOut } = await readImportSheet(filePath, worksheet)
+    const rows = await readWorksheetRowsFromWorkbookFile(filePath, worksheet)
     const result = await importRowsIntoWorksheet(fileName, worksheet, rows, options)
     if (worksheetId === 'local-hr-detail') await importChildRecords(filePath, worksheet, result.id)
-    if (!sheetsLeftOut.length) return result
-    const remark = `注意：文件中的工作表“${sheetsLeftOut.join('”“')}”没有导入，需要时请另存为单独的文件`
-    return { ...result, message: `${result.message}；${remark}` }
+    return result
   } catch (error) {
     if (!(error instanceof OperationBusyError))
       await logFailedImport({

@@ -131,7 +131,6 @@ test('salaries: numbers are numbers, totals are recomputed, the last of two equa
     result.message,
     /^导入 3 行到 在职工资；按工资明细重算合计字段 3 行；源文件合计与系统重算值不一致 3 行，示例：第 1 行：/,
   )
-  assert.match(result.message, /；注意：文件中有 1 行的证件号码与后面的行重复，只取了最后一行$/)
   assert.deepEqual(rowsOf('在职工资', '姓名, 工资批次编码, 薪级工资, 实发合计'), [
     { 姓名: '张三', 工资批次编码: '001', 薪级工资: 1500.5, 实发合计: 3200.5 },
     { 姓名: '李四', 工资批次编码: '001', 薪级工资: 1500.5, 实发合计: 3200.5 },
@@ -314,16 +313,6 @@ test('a file of the month to come waits without a trace', async () => {
     return true
   })
   assert.deepEqual(rowsOf('import_logs', 'id'), logs)
-})
-
-test('sheets that are left out are named', async () => {
-  const target = path.join(business.root, '两张.xlsx')
-  const people = (...rows: string[][]) => [['姓名', '身份证号码'], ...rows]
-  const sheets = { 一部: people(['张三', ZHANG]), 二部: people(['李四', LI]), 说明: [['请核对']] }
-  await writeFile(target, workbookBytes(sheets))
-  const { rowCount, message } = await importWorksheetFile(target, 'local-hr-info')
-  assert.equal(rowCount, 1)
-  assert.match(message, /；注意：文件中的工作表“二部”没有导入/)
 })
 
 test('headers that could harm an object are headers like any other', async () => {

@@ -15,8 +15,6 @@ import { type ColumnRow, normalizeImportCell } from './values.ts'
 export interface MappedRows {
   rows: ColumnRow[]
   key: ImportKey | undefined
-  /** Rows of the file whose place a later row with the same key has taken. */
-  replacedRows: number
   totals: SalaryTotalsCheck
 }
 
@@ -48,8 +46,7 @@ export function mapImportRows(
   if (worksheet.name === '在编教职工基本信息') fillBirthDatesFromIdCards(worksheet, rows)
   writePeriodsAsNumbers(worksheet, rows)
   applyPersonnelStatusToRows(db, worksheet, rows)
-  const replacedRows = mappedRows.length - rows.length
-  return { rows, key, replacedRows, totals: recheckSalaryRowTotals(worksheet, rows) }
+  return { rows, key, totals: recheckSalaryRowTotals(worksheet, rows) }
 }
 
 function toColumnRow(

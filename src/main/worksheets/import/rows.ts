@@ -25,32 +25,13 @@ export type FileRow = Record<string, FileCell>
 export async function readWorksheetRowsFromWorkbookFile(
   filePath: string,
   worksheet: WorksheetDefinition,
-  options: { allowUnknownHeaders?: boolean } = {},
-): Promise<FileRow[]> {
-  return (await readImportSheet(filePath, worksheet, options)).rows
-}
-
-/** Also names the sheets that could be imported as well, but are not. */
-export async function readImportSheet(
-  filePath: string,
-  worksheet: WorksheetDefinition,
   { allowUnknownHeaders = false } = {},
-): Promise<{ rows: FileRow[]; sheetsLeftOut: string[] }> {
-  const workbook = await readExternalWorkbook(filePath)
-  const sheet = selectImportSheet(workbook, worksheet)
+): Promise<FileRow[]> {
+  const sheet = selectImportSheet(await readExternalWorkbook(filePath), worksheet)
   const layout = findSpecialLayout(worksheet.name)
-  const hasLayout = (candidate: WorkbookSheet) =>
-    layout !== undefined && sheetHasLayoutTitle(candidate, layout)
-  return {
-    rows:
-      layout && hasLayout(sheet)
-        ? readSpecialLayoutRows(sheet, worksheet, layout)
-        : readGenericSheetRows(sheet, worksheet, allowUnknownHeaders),
-    sheetsLeftOut: workbook.sheets
-      .filter((other) => other !== sheet)
-      .filter((other) => hasLayout(other) || findBestHeaderRow(other.rows, [worksheet]))
-      .map(({ name }) => name),
-  }
+  return layout && sheetHasLayoutTitle(sheet, layout)
+    ? readSpecialLayoutRows(sheet, worksheet, layout)
+    : readGenericSheetRows(sheet, worksheet, allowUnknownHeaders)
 }
 
 /** Every header of the rows once, in the order in which they meet. */

@@ -19,7 +19,6 @@ export interface PreparedBatch {
   plans: ImportRowPlan[]
   summary: ImportDiffSummary
   totals: MappedRows['totals']
-  replacedRows: number
   gradeResume?: GradeResumePrefillResult
   /** Rows of people whom a filled salary worksheet has already; absent when it was empty. */
   skippedRows?: number
@@ -35,7 +34,7 @@ export function prepareBatch(
 ): PreparedBatch {
   const gradeResume =
     worksheet.name === '职级简历' ? prefillGradeResumeRows(db, fileRows) : undefined
-  const { rows, key, replacedRows, totals } = mapImportRows(db, fileName, worksheet, fileRows)
+  const { rows, key, totals } = mapImportRows(db, fileName, worksheet, fileRows)
   const allPlans = planImportRows(db, worksheet, rows, key)
   const isAppendOnly =
     salaryTableImportMode(worksheet.name, countRows(db, worksheet)) === 'append-only'
@@ -53,14 +52,13 @@ export function prepareBatch(
     plans,
     summary,
     totals,
-    replacedRows,
     gradeResume,
     ...(isAppendOnly && { skippedRows: allPlans.length - plans.length }),
   }
 }
 
 export function writeBatch(db: Connection, batch: PreparedBatch): ImportBatchResult {
-  const { fileName, worksheet, summary, replacedRows } = batch
+  const { fileName, worksheet, summary } = batch
   const createdAt = now().toISOString()
   const id = startBatch(db, fileName, worksheet, createdAt)
   insertRows(db, id, batch, createdAt)
@@ -89,9 +87,7 @@ export function writeBatch(db: Connection, batch: PreparedBatch): ImportBatchRes
     insertedRows: summary.insertedRows,
     updatedRows: summary.updatedRows,
     unchangedRows: summary.unchangedRows,
-    message: replacedRows
-      ? `${message}；注意：文件中有 ${replacedRows} 行的${summary.uniqueFieldName}与后面的行重复，只取了最后一行`
-      : message,
+    message,
     createdAt,
   }
 }
