@@ -1,7 +1,7 @@
-import { parseNumberOrKeepText } from '../../../shared/money.ts'
-import { isPayWorksheetName } from '../../../shared/personnel.ts'
-import { SUMMED_SALARY_FIELDS } from '../../../shared/salary.ts'
+import { findIdCardColumn, isPayWorksheetName } from '../../../shared/personnel.ts'
+import { SUMMED_SALARY_FIELDS, salaryTotalColumns } from '../../../shared/salary.ts'
 import {
+  getWorksheetLocalColumns,
   type WorksheetColumn,
   type WorksheetDefinition,
   worksheetColumnType,
@@ -19,17 +19,21 @@ const AMOUNT_FIELDS: ReadonlySet<string> = new Set([
 /** They decide where a row of pay goes. */
 const ROUTING_FIELDS = ['工资批次编码', '备注一']
 
-/** Excel keeps 15 digits of a number; an account or identity number beyond that has lost its end. */
+/** Excel keeps 15 digits of a number; an identity number beyond that has lost its end. */
 const FIRST_NUMBER_WITH_LOST_DIGITS = 1e15
 /** So the same number stands in a csv file that Excel has saved. */
 const TEXT_WITH_LOST_DIGITS = /^\d(\.\d+)?E\+(1[5-9]|[2-9]\d)$/i
+const DECIMAL_NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(E[+-]?\d\d?)?$/i
 
 /** Reads the rows of a sheet and gathers every cell that would come in as something else. */
 export class CellReader {
   readonly #sheet: WorkbookSheet
   readonly #worksheetName: string
   readonly #columns: { label: string; index: number; field?: WorksheetColumn; isNumber: boolean }[]
-  readonly #failedCells: ReadonlyMap<string, string>
+  readonly #idCardField: string | undefined
+  /** Totals are worked out anew and row numbers say nothing, so their formulas may fail. */
+  readonly #dispensableFields: readonly string[]
+  readonly #failedCells: ReadonlyMap<string, { error?: string }>
   readonly #problems: string[] = []
 
   /** A column whose label is "" is not read. */
@@ -42,11 +46,11 @@ export class CellReader {
       const isNumber = field !== undefined && worksheetColumnType(field) === 'REAL'
       return label ? { label, index, field, isNumber } : []
     })
+    this.#idCardField = findIdCardColumn(worksheet)?.name
+    const totals = salaryTotalColumns(worksheet.name, getWorksheetLocalColumns(worksheet))
+    this.#dispensableFields = ['序号', '部门内序号', ...totals.map(({ name }) => name)]
     this.#failedCells = new Map(
-      sheet.failedCells.map(({ row, column, error }) => [
-        `${row} ${column}`,
-        error ? `公式结果为 ${error}` : '公式没有保存计算结果',
-      ]),
+      sheet.failedCells.map((cell) => [`${cell.row} ${cell.column}`, cell]),
     )
   }
 
@@ -61,8 +65,8 @@ export class CellReader {
       else result[label] = text
       if (!field) continue
       const failure = this.#failedCells.size && this.#failedCells.get(`${row} ${index}`)
-      if (failure) this.#report(row, field, failure)
-      else if (!isNumber && hasLostDigits(value, text))
+      if (failure) this.#checkFailedFormula(row, field, failure.error)
+      else if (field.name === this.#idCardField && hasLostDigits(value, text))
         this.#report(row, field, `长编号按数字保存，末几位已丢失（${text}）`)
       else if (isNumber && this.#isMisreadAmount(field, result[label]))
         this.#report(row, field, `“${text}”不是数字`)
@@ -74,7 +78,9 @@ export class CellReader {
   checkMergedRows(firstDataRow: number) {
     for (const { firstRow, lastRow, firstColumn } of this.#sheet.merges) {
       const isEmpty = !this.#sheet.rows[firstRow]?.[firstColumn]
-      if (isEmpty || firstRow < firstDataRow || lastRow === firstRow) continue
+      if (isEmpty || firstRow < firstDataRow) continue
+      const coveredRows = this.#sheet.rows.slice(firstRow + 1, lastRow + 1)
+      if (!coveredRows.some((row) => row.some(Boolean))) continue
       const field = this.#columns.find(({ index }) => index === firstColumn)?.field
       if (!field) continue
       if (isAmountOfPay(field, this.#worksheetName) || ROUTING_FIELDS.includes(field.name))
@@ -94,10 +100,23 @@ export class CellReader {
     )
   }
 
+  /** An error in a mere text comes in as it shows. */
+  #checkFailedFormula(row: number, field: WorksheetColumn, error: string | undefined) {
+    if (this.#dispensableFields.includes(field.name)) return
+    if (!error) this.#report(row, field, '公式没有保存计算结果')
+    else if (
+      worksheetColumnType(field) === 'REAL' ||
+      field.name === this.#idCardField ||
+      ROUTING_FIELDS.includes(field.name)
+    )
+      this.#report(row, field, `公式结果为 ${error}`)
+  }
+
   /** "1000元" would count 0 in the person's pay; "—" or "无" is meant to. */
   #isMisreadAmount(field: WorksheetColumn, cell: FileCell) {
     return (
       typeof cell === 'string' &&
+      !this.#dispensableFields.includes(field.name) &&
       /[\d０-９]/.test(cell) &&
       isAmountOfPay(field, this.#worksheetName)
     )
@@ -121,6 +140,8 @@ function hasLostDigits(value: unknown, text: string | null): boolean {
 /** Without its commas "1.000,50" or "1,50" would be another amount. */
 function numberOrText(text: string | null): FileCell {
   if (text === null) return null
-  const hasStrangeComma = /,(?!\d{3})|\..*,/.test(text.normalize('NFKC'))
-  return hasStrangeComma ? text : parseNumberOrKeepText(text)
+  const plain = text.normalize('NFKC').trim()
+  const hasStrangeComma = /,(?!\d{3})|\..*,/.test(plain)
+  const digits = plain.replaceAll(',', '')
+  return !hasStrangeComma && DECIMAL_NUMBER.test(digits) ? Number(digits) : text.trim()
 }

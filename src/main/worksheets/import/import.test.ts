@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
+import excel from 'exceljs'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { setNow } from '../../app/clock.ts'
@@ -207,6 +208,36 @@ test('a failure while writing leaves no row and a failed batch', async () => {
 test('a month in words comes in as the numbers by which the tables name theirs', async () => {
   await importSalaries([salary('张三', ZHANG, { 业务年度: '2025年', 月份: '03月' })])
   assert.deepEqual(rowsOf('在职工资', '业务年度, 月份'), [{ 业务年度: 2025, 月份: 3 }])
+})
+
+test('oddities that cost nobody a cent do not keep a salary file out', async () => {
+  await importSalaries([
+    salary('张三', ZHANG, { 岗位工资: '+2000.', '岗位 工资': 2000, 薪级工资: '.50' }),
+    salary('张叁', ZHANG, { 工资批次编码: '002', '岗位 工资': 2000, 备注: 6228480012345670000 }),
+  ])
+  assert.deepEqual(rowsOf('在职工资', '实发合计'), [{ 实发合计: 1700.5 }, { 实发合计: 3200.5 }])
+})
+
+test('failed formulas and merged cells stop an import only where pay depends on them', async () => {
+  const failed = { formula: 'Z1', result: { error: '#REF!' } }
+  async function importMerged(...rows: unknown[][]) {
+    const book = new excel.Workbook()
+    const sheet = book.addWorksheet('表')
+    sheet.addRows([['姓名', '证件号码', '岗位工资', '应发工资', '实发合计', '备注'], ...rows])
+    sheet.mergeCells('C2:C3')
+    const target = path.join(business.root, '公式.xlsx')
+    await book.xlsx.writeFile(target)
+    return importWorksheetFile(target, 'salary-active')
+  }
+
+  await assert.rejects(
+    importMerged(['张三', ZHANG, 2000], ['李四', LI], ['王五', failed, { formula: 'C2' }]),
+    /有 3 个单元格.*\n第 2 行「岗位工资」：与下面的行合并.*\n第 4 行「证件号码」：公式结果为 #REF!\n第 4 行「岗位工资」：公式没有保存/,
+  )
+  await importMerged(['张三', ZHANG, 2000, { formula: 'C2' }, failed, failed])
+  assert.deepEqual(rowsOf('在职工资', '应发工资, 实发合计, 备注'), [
+    { 应发工资: 2000, 实发合计: 2000, 备注: '#REF!' },
+  ])
 })
 
 const refusals: [what: string, worksheetId: string, rows: Records, message: RegExp][] = [

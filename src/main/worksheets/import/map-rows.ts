@@ -36,7 +36,7 @@ export function mapImportRows(
   const mappedRows = fileRows
     .map((row) => toColumnRow(row, headers))
     .filter((row) => row !== undefined)
-  assertOnePersonPerNumber(worksheet, mappedRows)
+  assertOnePersonPerNumber(worksheet, mappedRows, key)
   let rows = dedupeImportRows(mappedRows, key)
   if (worksheet.name === '乡镇补贴') {
     fillTownshipImportIdCards(db, worksheet, rows)

@@ -131,7 +131,8 @@ function keyTextOf(row: Row, { column }: ImportKey): string {
   return normalizeIdCardKey(row[column.columnName])
 }
 
-function placeOf(row: Row, key: ImportKey): string {
+/** The same for rows that stand for one record. */
+export function placeOf(row: Row, key: ImportKey): string {
   const partitions = key.partitions.map(({ columnName }) => normalizeCodeKey(row[columnName]))
   return `${keyTextOf(row, key)}||${partitions.join('|')}`
 }

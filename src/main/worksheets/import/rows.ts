@@ -16,6 +16,7 @@ import {
   selectImportSheet,
   sheetHasLayoutTitle,
 } from './layouts.ts'
+import { sameImportValue } from './values.ts'
 
 export type FileCell = string | number | null
 
@@ -61,7 +62,7 @@ function readGenericSheetRows(
   if (!headers) throw new Error('Excel 中没有可读取的表头')
   if (!allowUnknownHeaders) assertNoUnregisteredHeaders(headersOf(headers), worksheet)
 
-  assertAmountsStandOnce(headers, worksheet)
+  assertAmountsAgree(headers, sheet.rows.slice(headerRow + 1), worksheet)
   const reader = new CellReader(sheet, worksheet, uniqueKeys(headers, sheet))
   reader.checkMergedRows(headerRow + 1)
   const rows: FileRow[] = []
@@ -71,17 +72,21 @@ function readGenericSheetRows(
   return rows
 }
 
-/** Of two columns for the same amount one would be left out of everybody's pay. */
-function assertAmountsStandOnce(
+/** Of two differing columns for the same amount one would be left out of everybody's pay. */
+function assertAmountsAgree(
   headers: readonly (string | null)[],
+  rows: WorkbookSheet['rows'],
   worksheet: WorksheetDefinition,
 ) {
   const fields = importColumnMap(worksheet)
-  const amounts = headers.flatMap((header) => {
+  const amounts = headers.map((header) => {
     const field = fields.get(headerKey(header))
-    return field && isAmountOfPay(field, worksheet.name) ? field.name : []
+    return field && isAmountOfPay(field, worksheet.name) ? field.name : undefined
   })
-  const repeated = amounts.find((name, index) => amounts.indexOf(name) < index)
+  const repeated = amounts.find((name, column) => {
+    const first = amounts.indexOf(name)
+    return name && first < column && rows.some((row) => !sameImportValue(row[first], row[column]))
+  })
   if (repeated)
     throw new Error(
       `导入已暂停：${worksheet.name} 的 Excel 中有两列“${repeated}”，无法确定以哪一列为准。请只保留一列后，再重新导入。`,
