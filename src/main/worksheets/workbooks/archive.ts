@@ -6,12 +6,15 @@ import { ImportFileLimits } from './limits.ts'
 
 const STORED = 0
 const DEFLATED = 8
+const END_RECORD = 'PK\x05\x06'
+const END_RECORD_BYTES = 22
 
 /**
  * The content of a zip-based workbook, compared with its checksums: the workbook readers never look
  * at them and would take a damaged file's other amounts for the real ones.
  */
-export async function readCheckedArchive(archive: Buffer): Promise<Map<string, Buffer>> {
+export async function readCheckedArchive(bytes: Buffer): Promise<Map<string, Buffer>> {
+  const archive = withoutTrailingBytes(bytes)
   const zip = await fromBufferPromise(archive, { decodeStrings: false })
   if (zip.entryCount > ImportFileLimits.maxArchiveEntries)
     throw new WorkbookRefusal('Excel 文件包含的压缩条目过多')
@@ -48,6 +51,14 @@ export function packUncompressed(contents: Map<string, Buffer>): Promise<Buffer>
 /** Says what is wrong in words for the user; any other failure means a damaged file. */
 export class WorkbookRefusal extends Error {}
 
+/** Web servers may send line breaks after a download; they belong to no entry. */
+function withoutTrailingBytes(bytes: Buffer): Buffer {
+  const end = bytes.lastIndexOf(END_RECORD)
+  if (end < 0 || end + END_RECORD_BYTES > bytes.length) return bytes
+  const commentBytes = bytes.readUInt16LE(end + END_RECORD_BYTES - 2)
+  return bytes.subarray(0, end + END_RECORD_BYTES + commentBytes)
+}
+
 async function readEntry(archive: Buffer, zip: ZipFile, entry: Entry): Promise<Buffer> {
   // The entry's own header repeats its name, so that damage to either shows.
   const header = await zip.readLocalFileHeaderPromise(entry)
@@ -68,7 +79,7 @@ function unpack(packed: Buffer, { compressionMethod, uncompressedSize }: Entry):
 
 /** The number of entries stands twice; one less would silently drop a part of the workbook. */
 function assertEntryCount(archive: Buffer, entryCount: number) {
-  const end = archive.lastIndexOf('PK\x05\x06')
+  const end = archive.lastIndexOf(END_RECORD)
   const countOnDisk = archive.readUInt16LE(end + 8)
   if (countOnDisk !== 0xffff && countOnDisk !== entryCount) throw new Error('entry counts differ')
 }

@@ -129,6 +129,11 @@ test('no flipped bit of an xlsx changes what is read', async () => {
   assert.ok(refused > 500)
 })
 
+test('a line break after the end of a downloaded xlsx is no damage', async () => {
+  const download = Buffer.concat([workbookBytes({ 表: SALARIES }), Buffer.from('\r\n')])
+  assert.equal((await parseWorkbook(download, {})).sheets[0].rows.length, 3)
+})
+
 test('the archive check compares checksums and passes what is no archive', async () => {
   const good = workbookBytes({ 在职工资: SALARIES })
   await assertSafeImportArchive(await inFile('good.xlsx', good), 'Excel 文件')
