@@ -48,7 +48,7 @@ export function incrementTownshipAllowanceForImportBatch(
   }
   return {
     adjustedRows: addElapsedYears(db, today.getFullYear(), isImported),
-    refreshedRows: refreshStandards(db, isImported).found,
+    refreshedRows: updateStandardFromYearBrackets(db, isImported).found,
   }
 }
 
@@ -72,17 +72,23 @@ function incrementTownshipAllowanceYears(db: Connection, today: Date): WorkflowR
   ) ?? { ahead: 0, invalid: 0 }
 
   const due = addElapsedYears(db, year, EVERY_ROW, today.toISOString())
-  const { found, missing } = refreshStandards(db, EVERY_ROW)
+  const refresh = refreshTownshipAllowanceStandards(db)
   const message =
     due > 0
-      ? `已按执行时间递增 ${due} 条乡镇补贴记录的工龄、乡镇工作年限，并联动刷新新标准 ${found} 条`
+      ? `已按执行时间递增 ${due} 条乡镇补贴记录的工龄、乡镇工作年限，并联动刷新新标准 ${refresh.affectedRows} 条`
       : `乡镇补贴执行时间已是 ${year} 年，本次无需递增`
   const warnings = [
-    missing > 0 && `有 ${missing} 条记录在"乡镇工作年限对照"中未找到匹配年限段，请补充对照表`,
+    ...refresh.warnings,
     ahead > 0 && `有 ${ahead} 条乡镇补贴记录执行时间已是 ${year} 年或以后，本次未递增`,
     invalid > 0 && `有 ${invalid} 条乡镇补贴记录缺少有效执行时间，本次未自动递增`,
   ].filter((warning) => warning !== false)
   return workflowSuccessResult(WORKFLOW_NAME, due, [message], warnings)
+}
+
+function refreshTownshipAllowanceStandards(db: Connection) {
+  const { found, missing } = updateStandardFromYearBrackets(db, EVERY_ROW)
+  const warning = `有 ${missing} 条记录在"乡镇工作年限对照"中未找到匹配年限段，请补充对照表`
+  return { affectedRows: found, warnings: missing > 0 ? [warning] : [] }
 }
 
 /** Answers how many rows stood in an earlier year and now stand in this one. */
@@ -108,7 +114,7 @@ function addElapsedYears(
 }
 
 /** Looks up the standard of the rows by their years; answers for how many there is one. */
-function refreshStandards(db: Connection, condition: Condition) {
+function updateStandardFromYearBrackets(db: Connection, condition: Condition) {
   const { table, years, standard } = allowanceNames()
   const lookup = getWorksheetByName('乡镇工作年限对照')
   const column = (field: string) =>

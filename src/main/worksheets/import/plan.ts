@@ -44,16 +44,8 @@ const PARTITION_FIELDS: Record<string, readonly string[] | undefined> = {
 const IDENTITY_FIELDS = ['证件号码*', '证件号码', '身份证号', '身份证号码']
 
 export function importKeyOf(worksheet: WorksheetDefinition): ImportKey | undefined {
-  const column =
-    worksheet.name in KEY_FIELDS
-      ? findWorksheetColumn(worksheet, KEY_FIELDS[worksheet.name] ?? '')
-      : getWorksheetLocalColumns(worksheet).find(({ name }) => IDENTITY_FIELDS.includes(name))
-  if (!column) return undefined
-  const partitionFields = isSalaryWorksheetName(worksheet.name)
-    ? ['工资批次编码']
-    : (PARTITION_FIELDS[worksheet.name] ?? [])
-  const partitions = partitionFields.flatMap((field) => findWorksheetColumn(worksheet, field) ?? [])
-  return { column, partitions }
+  const column = importUniqueKeyColumn(worksheet)
+  return column && { column, partitions: importPartitionColumns(worksheet) }
 }
 
 /** Of rows with the same key the last one counts, at the place of the first; keyless rows lead. */
@@ -111,6 +103,19 @@ export function summarizeImportPlan(
         changes: changes.slice(0, 8),
       })),
   }
+}
+
+function importUniqueKeyColumn(worksheet: WorksheetDefinition): WorksheetColumn | undefined {
+  return worksheet.name in KEY_FIELDS
+    ? findWorksheetColumn(worksheet, KEY_FIELDS[worksheet.name] ?? '')
+    : getWorksheetLocalColumns(worksheet).find(({ name }) => IDENTITY_FIELDS.includes(name))
+}
+
+function importPartitionColumns(worksheet: WorksheetDefinition): WorksheetColumn[] {
+  const fields = isSalaryWorksheetName(worksheet.name)
+    ? ['工资批次编码']
+    : (PARTITION_FIELDS[worksheet.name] ?? [])
+  return fields.flatMap((field) => findWorksheetColumn(worksheet, field) ?? [])
 }
 
 /** The newest record under each key: one pass over the table instead of a search per row. */
