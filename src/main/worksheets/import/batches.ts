@@ -57,13 +57,18 @@ export function recordImportedRow(
   recordId: number,
   previousValues?: Row,
 ) {
-  insertRow(db, 'import_batch_rows', {
-    batch_id: batchId,
-    worksheet_name: worksheetName,
-    record_id: recordId,
-    action: previousValues ? 'update' : 'insert',
-    previous_values: previousValues && JSON.stringify(previousValues),
-  })
+  db.run(
+    `
+    INSERT INTO import_batch_rows (batch_id, worksheet_name, record_id, action, previous_values)
+    VALUES (?, ?, ?, ?, ?)`,
+    [
+      batchId,
+      worksheetName,
+      recordId,
+      previousValues ? 'update' : 'insert',
+      previousValues && JSON.stringify(previousValues),
+    ],
+  )
 }
 
 /** A line of the import log that the pages show; a failed attempt has no batch. */

@@ -13,8 +13,9 @@ export function assertRetirementDirection(
   rows: readonly FileRow[],
   targetOf: (row: FileRow) => string | undefined,
 ) {
-  const retiredInFile = peopleGoingTo('退休工资', rows, targetOf)
-  const activeInFile = peopleGoingTo('在职工资', rows, targetOf)
+  const rowsByTarget = Map.groupBy(rows, targetOf)
+  const retiredInFile = peopleIn(rowsByTarget.get('退休工资') ?? [])
+  const activeInFile = peopleIn(rowsByTarget.get('在职工资') ?? [])
   const stillActive = retiredInFile.size ? listedIn(db, '在职工资', retiredInFile) : []
   const alreadyRetired = activeInFile.size ? listedIn(db, '退休工资', activeInFile) : []
   if (!stillActive.length && !alreadyRetired.length) return
@@ -32,11 +33,7 @@ export function assertRetirementDirection(
 }
 
 /** Identity keys with the name to show for them. */
-function peopleGoingTo(
-  worksheetName: string,
-  rows: readonly FileRow[],
-  targetOf: (row: FileRow) => string | undefined,
-): Map<string, string> {
+function peopleIn(rows: readonly FileRow[]): Map<string, string> {
   const headers = headersIn(rows)
   const findHeader = (names: readonly string[]) =>
     headers.find((header) => names.includes(header.replace(/[\s*＊]+/g, ''))) ?? ''
@@ -46,8 +43,7 @@ function peopleGoingTo(
   const people = new Map<string, string>()
   for (const row of rows) {
     const idCard = normalizeIdCardKey(row[idCardHeader])
-    if (idCard && !people.has(idCard) && targetOf(row) === worksheetName)
-      people.set(idCard, toTrimmedText(row[nameHeader]) || idCard)
+    if (idCard && !people.has(idCard)) people.set(idCard, toTrimmedText(row[nameHeader]) || idCard)
   }
   return people
 }

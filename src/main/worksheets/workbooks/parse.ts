@@ -90,6 +90,7 @@ function addChineseFormats(styles: Buffer): Buffer {
 }
 
 function markMissingResults(sheet: Buffer): Buffer {
+  if (!sheet.includes('<f') && !sheet.includes(':f')) return sheet
   // Some programs write every element with a prefix: <x:c>.
   const formulaWithoutResult =
     /<((?:\w+:)?)c\b([^<>]*)>\s*(<\1f\b[^<>]*(?:\/>|>[^<]*<\/\1f>))(?:\s*<\1v\s*\/>|\s*<\1v><\/\1v>)?\s*<\/\1c>/g

@@ -13,6 +13,8 @@ import type { WorkbookReadRequest, WorkbookReadResult } from './worker.ts'
 
 const MAX_WORKERS = 2
 const WORKER_HEAP_MB = 512
+/** For short-lived values, of which the reader makes millions; less room means more pauses. */
+const WORKER_SCRATCH_MB = 192
 const workerScript = new URL('./worker.ts', import.meta.url)
 
 let runningWorkers = 0
@@ -58,7 +60,10 @@ async function readInWorker(request: WorkbookReadRequest): Promise<unknown> {
   const { promise, resolve, reject } = Promise.withResolvers<unknown>()
   const worker = new Worker(workerScript, {
     workerData: request,
-    resourceLimits: { maxOldGenerationSizeMb: WORKER_HEAP_MB },
+    resourceLimits: {
+      maxOldGenerationSizeMb: WORKER_HEAP_MB,
+      maxYoungGenerationSizeMb: WORKER_SCRATCH_MB,
+    },
   })
   worker.once('message', (result: WorkbookReadResult) =>
     result.ok ? resolve(result.value) : reject(new Error(result.error)),
