@@ -14,7 +14,7 @@ await app.login()
 await insertSalaryRows()
 await page.setViewportSize({ width: 1280, height: 820 })
 await page.reload()
-await page.getByRole('button', { name: '工资数据' }).click()
+await page.getByRole('button', { name: '工资数据', exact: true }).click()
 await page.getByText(`共 ${ROWS} 行，1-100`).waitFor()
 
 const results = [
