@@ -1,27 +1,57 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as wait } from 'node:timers/promises'
 import { renamePatiently } from '../src/main/app/files.ts'
+import { messageOf } from '../src/shared/text.ts'
 
 const project = resolve(import.meta.dirname, '..')
 const built = join(project, 'dist')
-const sourceFolders = ['src/ui', 'src/shared']
+const cache = join(project, 'node_modules', '.cache')
+const sourceFolders = ['src/ui', 'src/shared', 'resources/page-tips']
 const sourceFiles = ['vite.config.ts', 'package-lock.json']
 
-/** Builds the pages when they are older than their sources. */
+/** Builds the pages when they are older than their sources; one process at a time does. */
 export async function preparePages() {
-  const startedAt = new Date()
+  if (await arePagesFresh()) return
+  const endTurn = await takeTurn()
+  try {
+    if (!(await arePagesFresh())) await buildPages()
+  } finally {
+    endTurn()
+  }
+}
+
+async function arePagesFresh() {
   const builtAt = await stat(join(built, 'index.html')).then(
     ({ mtimeMs }) => mtimeMs,
     () => 0,
   )
-  if ((await newestChange()) < builtAt) return
+  return (await newestChange()) < builtAt
+}
 
+/** A database's lock, because the system takes it from a process that is killed. */
+async function takeTurn() {
+  await mkdir(cache, { recursive: true })
+  const lock = new DatabaseSync(join(cache, 'pages.lock'))
+  for (;;) {
+    try {
+      lock.exec('BEGIN EXCLUSIVE')
+      return () => lock.close()
+    } catch (error) {
+      if (!/is locked/.test(messageOf(error))) throw error
+      await wait(100)
+    }
+  }
+}
+
+async function buildPages() {
+  const startedAt = new Date()
   if (project.includes('#'))
     throw new Error(`程序所在文件夹的路径不能含有“#”，请把程序移到别的文件夹：${project}`)
   const { build } = await import('vite')
-  const fresh = join(project, 'node_modules', '.cache', `pages-${process.pid}`)
-  await mkdir(fresh, { recursive: true })
+  const fresh = join(cache, 'pages')
   await build({
     configFile: join(project, 'vite.config.ts'),
     logLevel: 'warn',
@@ -31,6 +61,7 @@ export async function preparePages() {
   await utimes(join(fresh, 'index.html'), startedAt, startedAt)
   // Swapped in whole: a running program never meets half of the pages.
   const old = `${fresh}-old`
+  await rm(old, { recursive: true, force: true })
   if (existsSync(built)) renamePatiently(built, old)
   renamePatiently(fresh, built)
   await rm(old, { recursive: true, force: true })

@@ -1,5 +1,5 @@
 /**
- * `node scripts/run.js start` and `… test` run scripts/start.ts and scripts/test.ts. Only this file
+ * `node scripts/run.js start` runs scripts/start.ts, and so on for the other tasks. Only this file
  * and debian.js must work before anything is installed, on the machine's own Node.js 20 or newer:
  * they install the packages, among them the Node.js that runs everything else.
  */

@@ -3,7 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, writeFileSync } fro
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { ImportWatcherStatus } from '../src/shared/import-watcher.ts'
+import type { ImportWatcherStatus } from '../src/shared/import-folder/import-watcher.ts'
 import { startTestCore } from './support/core.ts'
 import { workbookBytes } from './support/workbooks.ts'
 

@@ -13,7 +13,7 @@ import {
   transact,
 } from '../../src/main/app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../src/main/worksheets/definitions/index.ts'
-import { getWorksheetLocalColumns } from '../../src/shared/worksheets.ts'
+import { getWorksheetLocalColumns } from '../../src/shared/worksheets/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 
 const ROUNDS = 15

@@ -9,7 +9,10 @@ import { quoteIdentifier } from '../../src/main/app/database/index.ts'
 import { writeJsonSetting } from '../../src/main/app/settings/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../src/main/worksheets/definitions/index.ts'
 import { importWorksheetFile } from '../../src/main/worksheets/import/index.ts'
-import { getWorksheetLocalColumns, worksheetColumnType } from '../../src/shared/worksheets.ts'
+import {
+  getWorksheetLocalColumns,
+  worksheetColumnType,
+} from '../../src/shared/worksheets/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 import { workbookBytes } from '../../tests/support/workbooks.ts'
 

@@ -15,7 +15,7 @@ import {
   getWorksheetLocalColumns,
   type WorksheetRecordQuery,
   worksheetColumnType,
-} from '../../src/shared/worksheets.ts'
+} from '../../src/shared/worksheets/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 
 interface Case {

@@ -61,7 +61,7 @@ export function createShell(startArguments: readonly string[]): Shell {
       '已保存的数据不受影响，没有保存的内容需要重新填写。',
     )
     relaunchArguments = []
-    quit()
+    void quit()
   }
 
   async function quit() {
@@ -123,7 +123,7 @@ export function createShell(startArguments: readonly string[]): Shell {
         onCrashed: restartAfterCrash,
       })
       const picture = pictureFile(startArguments)
-      if (picture) savePicture(window, picture).finally(quit)
+      if (picture) void savePicture(window, picture).finally(quit)
       else if (!hasDisplay())
         console.info('没有图形界面，窗口在后台运行。npm start -- --picture 文件.png 可保存窗口画面')
       return window

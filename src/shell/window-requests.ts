@@ -1,6 +1,6 @@
 import type { Page, Request as PageRequest, Route } from 'playwright-core'
+import { fromWire, toWire } from '../shared/app/wire.ts'
 import { messageOf } from '../shared/text.ts'
-import { fromWire, toWire } from '../shared/wire.ts'
 import { answerFile, answerPageFile } from './page-files.ts'
 import type { MainWindowOptions, RequestAnswer } from './types.ts'
 

@@ -1,4 +1,4 @@
-import type { AppInstance } from '../shared/instance.ts'
+import type { AppInstance } from '../shared/app/instance.ts'
 import {
   type GroupedApiMethods,
   groupedRequests,

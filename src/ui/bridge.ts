@@ -1,6 +1,6 @@
-import { fromWire, toWire } from '../shared/wire.ts'
+import { fromWire, toWire } from '../shared/app/wire.ts'
 import { createBridge } from './bridge-objects.ts'
-import { countRequest } from './kit/requests.ts'
+import { countRequest } from './kit/index.ts'
 
 declare global {
   /** Set by the shell before any script of the page runs. */

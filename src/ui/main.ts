@@ -4,7 +4,7 @@ import './kit/element.css'
 import './kit/base.css'
 import ElementPlus from 'element-plus'
 import { createApp } from 'vue'
-import App from './app/App.vue'
+import { App } from './app/index.ts'
 
 // Esc and Enter pressed while Chinese text is being composed are meant for the input method: they
 // must not close a dialog or save a form.

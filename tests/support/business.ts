@@ -6,9 +6,11 @@ import {
   closeDatabase,
   getDatabase,
   type Row,
+  useSchemaSteps,
 } from '../../src/main/app/database/index.ts'
 import { useShell } from '../../src/main/app/environment.ts'
 import { ensureBusinessFolders } from '../../src/main/app/instance/index.ts'
+import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
 import {
   createScriptedShell,
   type ScriptedShell,
@@ -38,6 +40,7 @@ export async function openBusiness(
   const root = await mkdtemp(path.join(tmpdir(), 'business-'))
   const shell = createScriptedShell({ root, ...options })
   useShell(shell)
+  useSchemaSteps(SCHEMA_STEPS)
   ensureBusinessFolders()
   const db = await getDatabase()
   const close = async () => {

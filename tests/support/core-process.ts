@@ -4,13 +4,14 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { now, setNow } from '../../src/main/app/clock.ts'
-import { getDatabase, type SqlValue } from '../../src/main/app/database/index.ts'
+import { getDatabase, type SqlValue, transact } from '../../src/main/app/database/index.ts'
 import { runInTurn } from '../../src/main/app/database/turns.ts'
 import { appInstance } from '../../src/main/app/instance/index.ts'
-import { startProgram } from '../../src/main/start.ts'
+import { startProgram } from '../../src/main/start/index.ts'
 import type { MainWindow, MainWindowOptions, RequestSender } from '../../src/shell/types.ts'
 import { Peer } from './peer.ts'
 import type { CoreSettings } from './running-core.ts'
+import { type School, storeSchool } from './school.ts'
 import { createScriptedShell, type DialogAnswer } from './scripted-shell.ts'
 
 const settings: CoreSettings = JSON.parse(process.env.TEST_CORE_SETTINGS ?? '{}')
@@ -23,6 +24,7 @@ const test = new Peer(process, {
   request: (channel: string, ...values: unknown[]) => shell.request(channel, ...values),
   queueDialogs: (answers: DialogAnswer[]) => shell.queueDialogs(answers),
   setNow: (text: string) => setNow(new Date(text)),
+  storeSchool: (school?: School) => transact((db) => storeSchool(db, school)),
   stop: () => shell.quit(),
 
   async sql(text: string, parameters: SqlValue[]) {
@@ -70,7 +72,7 @@ const shell = createScriptedShell({
 
 process.on('disconnect', () => process.exit())
 await startProgram(shell)
-if (!hasQuit) test.call('started', appInstance())
+if (!hasQuit) void test.call('started', appInstance())
 
 /** The window lives in the test's process, which leads its page. */
 async function openTestWindow(options: MainWindowOptions): Promise<MainWindow> {

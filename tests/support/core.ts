@@ -1,11 +1,12 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { AppInstance } from '../../src/shared/instance.ts'
-import type { AuthSession } from '../../src/shared/session.ts'
+import type { AppInstance } from '../../src/shared/app/instance.ts'
+import type { AuthSession } from '../../src/shared/app/session.ts'
 import type { MainWindow, MainWindowOptions } from '../../src/shell/types.ts'
 import type { Peer } from './peer.ts'
 import { defaultPassword, RunningCore } from './running-core.ts'
+import type { School } from './school.ts'
 import type { DialogAnswer, ShellAction, ShownDialog } from './scripted-shell.ts'
 
 export interface TestCoreOptions {
@@ -36,6 +37,8 @@ export interface TestCore {
   /** Runs one statement in the core's own connection. */
   // biome-ignore lint/suspicious/noExplicitAny: a test knows what its statement selects
   sql(text: string, ...parameters: unknown[]): Promise<any[]>
+  /** Puts the invented school into the database: the sample month, unless another is given. */
+  storeSchool(school?: School): Promise<School>
   /** What the core sent to the pages. */
   readonly events: readonly { event: string; payload: unknown }[]
   /** The paths the core opened with the system. */
@@ -147,6 +150,7 @@ export async function driveCore(
       }),
     logout: () => request('auth:logout'),
     sql: (text, ...parameters) => call('sql', text, parameters),
+    storeSchool: (school) => call('storeSchool', school),
     async queueDialogs(...answers) {
       current = { ...current, dialogs: [...(current.dialogs ?? []), ...answers] }
       await call('queueDialogs', answers)

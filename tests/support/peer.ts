@@ -13,7 +13,7 @@ export class Peer {
   constructor(process: ChildProcess | NodeJS.Process, answers: Record<string, Answer>) {
     this.#process = process
     ;(process as ChildProcess).on('message', (message: Message) => {
-      if ('call' in message) this.#answer(message.id, answers[message.call], message.values)
+      if ('call' in message) void this.#answer(message.id, answers[message.call], message.values)
       else this.#settle(message)
     })
   }

@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import type { AppInstance } from '../../src/shared/instance.ts'
+import type { AppInstance } from '../../src/shared/app/instance.ts'
 import type { TestCoreOptions } from './core.ts'
 import { Peer } from './peer.ts'
 

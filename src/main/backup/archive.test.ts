@@ -80,7 +80,7 @@ test('a backup holds the business files and nothing of this PC', async () => {
 
 test('a backup waits for the end of an import', async () => {
   const { promise: importing, resolve: endImport } = Promise.withResolvers<void>()
-  enqueueSerialBusinessTask(() => importing)
+  void enqueueSerialBusinessTask(() => importing)
   business.shell.queueDialogs([path.join(business.root, '全量.qhxcbackup')])
   const backup = createFullBackup()
   assert.equal(await Promise.race([backup, pause(300, 'waits')]), 'waits')

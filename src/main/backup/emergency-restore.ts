@@ -8,6 +8,7 @@ import { messageOf } from '../../shared/text.ts'
 import { closeDatabase } from '../app/database/index.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
+import { clearRestoreMaintenanceRequired, markRestoreBegun } from '../app/restore-marker/index.ts'
 import { visitSafeZip } from '../app/zip/index.ts'
 import { BUSINESS_BACKUP_ZIP_LIMITS } from './archive-reader.ts'
 import {
@@ -20,7 +21,6 @@ import {
 import { confirmWarning, showRestoring } from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
 import { backupRootFolder, DATABASE_FILE } from './manifest.ts'
-import { clearRestoreMaintenanceRequired, markRestoreBegun } from './restore-marker.ts'
 import { relaunchArguments } from './restore-switch.ts'
 import { type VerifiedCopy, withVerifiedCopy } from './working-copy.ts'
 

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { readdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
-import type { BackupFileEntry } from '../../shared/backups.ts'
+import type { BackupFileEntry } from '../../shared/backup/backups.ts'
 import { now } from '../app/clock.ts'
 import { renamePatiently } from '../app/files.ts'
 import { dataRootPath } from '../app/instance/index.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { BackupFileEntry, FullBackupResult } from '../../shared/backups.ts'
+import type { BackupFileEntry, FullBackupResult } from '../../shared/backup/backups.ts'
 import { shell } from '../app/environment.ts'
 import { enqueueSerialBusinessTask } from '../worksheets/import/index.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'

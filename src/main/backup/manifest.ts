@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { AppInstance } from '../../shared/instance.ts'
+import type { AppInstance } from '../../shared/app/instance.ts'
 import { appInstance, dataRootPath, isInsideOrEqual } from '../app/instance/index.ts'
 
 export const FULL_BACKUP_FORMAT = 'qinghe.salary-system.full-backup'

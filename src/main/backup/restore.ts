@@ -1,9 +1,15 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import type { FullBackupResult } from '../../shared/backups.ts'
+import type { FullBackupResult } from '../../shared/backup/backups.ts'
 import { messageOf } from '../../shared/text.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
+import {
+  clearRestoreMaintenanceRequired,
+  markRestoreBegun,
+  markRestoreMaintenanceRequired,
+  readRestoreMaintenanceRequirement,
+} from '../app/restore-marker/index.ts'
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
 import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
@@ -15,12 +21,6 @@ import {
   type FullBackupManifest,
   isFullBackupName,
 } from './manifest.ts'
-import {
-  clearRestoreMaintenanceRequired,
-  markRestoreBegun,
-  markRestoreMaintenanceRequired,
-  readRestoreMaintenanceRequirement,
-} from './restore-marker.ts'
 import { RESTORE_SWITCH, relaunchArguments } from './restore-switch.ts'
 import { withVerifiedCopy } from './working-copy.ts'
 

@@ -1,9 +1,5 @@
 import { withoutBlanks } from '../../shared/text.ts'
-import {
-  readExternalWorkbook,
-  type Workbook,
-  type WorkbookSheet,
-} from '../worksheets/workbooks/index.ts'
+import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../workbooks/index.ts'
 
 /** The columns of an invoice register under every header that names them. */
 const REGISTER_COLUMNS = {

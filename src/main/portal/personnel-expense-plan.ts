@@ -1,8 +1,8 @@
+import type { UnitSettings } from '../../shared/app/settings.ts'
 import type {
   FundingTableUnitRow,
   PersonnelExpensePlanPrefill,
-} from '../../shared/personnel-funding.ts'
-import type { UnitSettings } from '../../shared/settings.ts'
+} from '../../shared/import-folder/personnel-funding.ts'
 import { withoutBlanks } from '../../shared/text.ts'
 
 /** Narrows a funding table of many units to the own one; when none matches, all of them stay. */

@@ -3,10 +3,14 @@ import type {
   ExternalSiteCredentialSummary,
   ExternalSiteKey,
   ExternalSiteUrls,
-} from '../external-sites.ts'
-import type { AuthSession, LoginRequest } from '../session.ts'
-import type { MonthlyPayrollSettings, UnitSettings, UnitSettingsLockState } from '../settings.ts'
-import type { AppSummary } from '../worksheets.ts'
+} from '../app/external-sites.ts'
+import type { AuthSession, LoginRequest } from '../app/session.ts'
+import type {
+  MonthlyPayrollSettings,
+  UnitSettings,
+  UnitSettingsLockState,
+} from '../app/settings.ts'
+import type { AppSummary } from '../worksheets/worksheets.ts'
 import { request } from './request.ts'
 
 export const appRequests = {

@@ -1,4 +1,4 @@
-import type { BackupFileEntry, FullBackupResult } from '../backups.ts'
+import type { BackupFileEntry, FullBackupResult } from '../backup/backups.ts'
 import { request } from './request.ts'
 
 export const backupRequests = {

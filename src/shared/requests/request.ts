@@ -1,4 +1,4 @@
-import type { Permission } from '../permissions.ts'
+import type { Permission } from '../app/permissions.ts'
 
 export interface IpcPolicy {
   readonly module: 'payroll' | 'reimbursement' | 'core' | 'automation'

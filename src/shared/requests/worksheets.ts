@@ -1,18 +1,18 @@
-import type { ImportWatcherStatus } from '../import-watcher.ts'
-import type { PersonnelExpensePlanPrefill } from '../personnel-funding.ts'
-import type { RecycleBinBatch, RecycleRestoreResult } from '../recycle-bin.ts'
+import type { ImportWatcherStatus } from '../import-folder/import-watcher.ts'
+import type { PersonnelExpensePlanPrefill } from '../import-folder/personnel-funding.ts'
+import type { RecycleBinBatch, RecycleRestoreResult } from '../worksheets/recycle-bin.ts'
 import type {
   RetirementRevertPreview,
   RetirementRevertResult,
   RetirementTransferPreview,
   RetirementTransferResult,
-} from '../retirement.ts'
+} from '../worksheets/retirement.ts'
 import type {
   LookupFailurePage,
   LookupFailureQuery,
   WorkflowRunResult,
   WorkflowSummary,
-} from '../workflows.ts'
+} from '../worksheets/workflows.ts'
 import type {
   AppSummary,
   PersonnelChildRecordGroup,
@@ -22,7 +22,7 @@ import type {
   WorksheetRecordQuery,
   WorksheetRecordValues,
   WorksheetWriteResult,
-} from '../worksheets.ts'
+} from '../worksheets/worksheets.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const worksheetsRequests = {

@@ -104,7 +104,7 @@ export async function fillFileChooser(chooser: FileChooser) {
     const [first] = chosen()
     if (chooser.chooses === 'new-file') acceptNewFile()
     else if (chooser.chooses === 'folder') answerDialog([first?.path ?? view.folder])
-    else if (first?.isFolder) show(first.path)
+    else if (first?.isFolder) void show(first.path)
     else if (first) answerDialog(chosen().map(({ path }) => path))
   }
 
@@ -121,7 +121,7 @@ export async function fillFileChooser(chooser: FileChooser) {
   }
   entries.ondblclick = () => {
     const [first] = chosen()
-    if (first?.isFolder) show(first.path)
+    if (first?.isFolder) void show(first.path)
     else acceptChosen()
   }
   name.value = chooser.name

@@ -1,12 +1,19 @@
 /** Which module, and what inside it, the window shows. */
 
 import { computed, reactive, ref, watch } from 'vue'
-import type { WorksheetSummary } from '../../shared/worksheets.ts'
+import type { WorksheetSummary } from '../../shared/worksheets/worksheets.ts'
+import {
+  APP_MODULES,
+  hasTemporaryStaff,
+  loadTemporaryStaffSwitch,
+  type ModuleKey,
+  session,
+  summary,
+  visibleModules,
+  worksheetNamed,
+  worksheetsOfModule,
+} from '../state/index.ts'
 import { activeWorksheet, showWorksheet } from '../worksheets/index.ts'
-import { APP_MODULES, type ModuleKey, visibleModules, worksheetsOfModule } from './modules.ts'
-import { session } from './session.ts'
-import { summary, worksheetNamed } from './summary.ts'
-import { hasTemporaryStaff, loadTemporaryStaffSwitch } from './temporary-staff.ts'
 
 type PayrollItem = 'monthly' | 'performance' | 'annualAdjustment' | 'township' | 'historySalary'
 
@@ -63,15 +70,15 @@ export function enterModule(key: ModuleKey): void {
   chosenModule.value = key
   openedModules.add(key)
   showsTemporaryPayroll.value = false
-  if (key === 'integrated') loadTemporaryStaffSwitch()
+  if (key === 'integrated') void loadTemporaryStaffSwitch()
   if (key === 'payroll') selectTownshipWorksheet()
   const [first] = moduleWorksheets.value
-  if (first) showWorksheet(first)
+  if (first) void showWorksheet(first)
 }
 
 export function selectModuleWorksheet(worksheet: WorksheetSummary): void {
   showsTemporaryPayroll.value = false
-  showWorksheet(worksheet)
+  void showWorksheet(worksheet)
 }
 
 export function openTemporaryPayroll(): void {
@@ -85,5 +92,5 @@ export function selectPayrollSideItem(item: PayrollItem): void {
 
 function selectTownshipWorksheet(): void {
   const township = worksheetNamed('乡镇补贴')
-  if (payrollItem.value === 'township' && township) showWorksheet(township)
+  if (payrollItem.value === 'township' && township) void showWorksheet(township)
 }

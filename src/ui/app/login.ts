@@ -1,19 +1,24 @@
 import { reactive } from 'vue'
 import { salaryApi } from '../bridge.ts'
 import { closeToasts, showError, showToast } from '../kit/index.ts'
-import { emptyPushQueue, pushQueueRunning } from '../portal/push-queue.ts'
-import { closeWorksheet } from '../worksheets/index.ts'
-import { currentModule, enterModule } from './frame.ts'
 import {
   forgetNotices,
   readImportWatcherStatus,
   startWatcherPoll,
   stopWatcherPoll,
-} from './import-notices.ts'
-import { hasPermission, LOGGED_OUT, session } from './session.ts'
-import { forgetAppSummary, loadAppSummary } from './summary.ts'
-import { forgetTemporaryStaffSwitch, loadTemporaryStaffSwitch } from './temporary-staff.ts'
-import { loadWorkflows, workflows } from './workflows.ts'
+} from '../notices/index.ts'
+import { emptyPushQueue, pushQueueRunning } from '../portal/index.ts'
+import {
+  forgetAppSummary,
+  forgetTemporaryStaffSwitch,
+  hasPermission,
+  LOGGED_OUT,
+  loadAppSummary,
+  loadTemporaryStaffSwitch,
+  session,
+} from '../state/index.ts'
+import { closeWorksheet, loadWorkflows, workflows } from '../worksheets/index.ts'
+import { currentModule, enterModule } from './frame.ts'
 
 const USERNAME_KEY = 'salary-system:login-username'
 

@@ -1,5 +1,5 @@
+export { errorMessage } from '../../shared/app/error-message.ts'
 export { default as EmptyState } from './EmptyState.vue'
-export { errorMessage } from './error-message.ts'
 export { latestOnly } from './latest.ts'
 export { localTime } from './local-time.ts'
 export {
@@ -10,7 +10,8 @@ export {
   showNotice,
   showToast,
 } from './messages.ts'
+export { default as NotYetOpen, notYetOpen } from './NotYetOpen.vue'
 export { default as PopupPanel } from './PopupPanel.vue'
-export { callExclusively, callInBackground } from './requests.ts'
+export { callExclusively, callInBackground, countRequest } from './requests.ts'
 export { default as SideLayout, type SideItem } from './SideLayout.vue'
 export { default as ViewButtons } from './ViewButtons.vue'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
-import { errorMessage } from './error-message.ts'
+import { errorMessage } from '../../shared/app/error-message.ts'
 import { latestOnly } from './latest.ts'
 import { localTime } from './local-time.ts'
 import { callExclusively, callInBackground, countRequest } from './requests.ts'

@@ -5,7 +5,7 @@
 
 import { ElMessage, ElMessageBox } from 'element-plus'
 import { nextTick } from 'vue'
-import { errorMessage } from './error-message.ts'
+import { errorMessage } from '../../shared/app/error-message.ts'
 
 export type MessageKind = 'success' | 'info' | 'warning' | 'error'
 

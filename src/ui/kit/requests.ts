@@ -4,7 +4,7 @@
  * back what nobody waits for.
  */
 
-import { fromWire, toWire } from '../../shared/wire.ts'
+import { fromWire, toWire } from '../../shared/app/wire.ts'
 
 type Method<Values extends unknown[], Answer> = (...values: Values) => Promise<Answer>
 

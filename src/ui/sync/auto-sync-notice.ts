@@ -1,4 +1,4 @@
-import type { AutoSyncResultEvent } from '../../shared/auto-sync.ts'
+import type { AutoSyncResultEvent } from '../../shared/sync/auto-sync.ts'
 
 interface AutoSyncNotice {
   type: 'success' | 'warning' | 'error'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { WorksheetValue } from '../../shared/worksheets.ts'
+import type { WorksheetValue } from '../../shared/worksheets/worksheets.ts'
 import { cellText, columnWidth, readNumber } from './cells.ts'
 
 const texts: [name: string, controlType: number, value: WorksheetValue, text: string][] = [

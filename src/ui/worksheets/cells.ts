@@ -5,7 +5,7 @@ import {
   type WorksheetField,
   type WorksheetValue,
   worksheetColumnType,
-} from '../../shared/worksheets.ts'
+} from '../../shared/worksheets/worksheets.ts'
 
 /** How the values of a record look, in the table and beside it. */
 

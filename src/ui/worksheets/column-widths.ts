@@ -1,5 +1,5 @@
 import { type ShallowRef, shallowRef, watch } from 'vue'
-import type { WorksheetColumn, WorksheetRecordRow } from '../../shared/worksheets.ts'
+import type { WorksheetColumn, WorksheetRecordRow } from '../../shared/worksheets/worksheets.ts'
 import { columnWidth } from './cells.ts'
 import { isUnread } from './pieces.ts'
 

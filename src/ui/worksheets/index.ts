@@ -1,7 +1,11 @@
+import { defineAsyncComponent } from 'vue'
+
 export {
   activeWorksheet,
   closeWorksheet,
   loadWorksheetRecords,
   showWorksheet,
 } from './page-state.ts'
-export { default as WorksheetPage } from './WorksheetPage.vue'
+export { loadWorkflows, workflows } from './workflows.ts'
+
+export const WorksheetPage = defineAsyncComponent(() => import('./WorksheetPage.vue'))

@@ -3,10 +3,10 @@ import type {
   WorksheetRecordPage,
   WorksheetRecordRow,
   WorksheetSummary,
-} from '../../shared/worksheets.ts'
-import { summary } from '../app/summary.ts'
+} from '../../shared/worksheets/worksheets.ts'
 import { salaryApi } from '../bridge.ts'
 import { callInBackground, latestOnly, showError } from '../kit/index.ts'
+import { summary } from '../state/index.ts'
 import { firstUnread, pieceStart, type ShownRecords, shownRecords, withRows } from './pieces.ts'
 import { withProgress } from './progress.ts'
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { WorksheetValue } from '../../shared/worksheets.ts'
+import type { WorksheetValue } from '../../shared/worksheets/worksheets.ts'
 import { personCard, personTabs, recordHeading } from './person.ts'
 import { recordTexts } from './record-texts.ts'
 

@@ -1,5 +1,5 @@
-import { isSalaryWorksheetName } from '../../shared/personnel.ts'
-import type { WorksheetDefinition } from '../../shared/worksheets.ts'
+import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../shared/worksheets/worksheets.ts'
 import { NO_VALUE } from './cells.ts'
 import type { FieldText, RecordTexts } from './record-texts.ts'
 

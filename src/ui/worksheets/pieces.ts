@@ -1,4 +1,4 @@
-import type { WorksheetRecordPage, WorksheetRecordRow } from '../../shared/worksheets.ts'
+import type { WorksheetRecordPage, WorksheetRecordRow } from '../../shared/worksheets/worksheets.ts'
 
 /** A page of records, of which some may not have been read yet. */
 export type ShownRecords = Pick<WorksheetRecordPage, 'total' | 'rows'>

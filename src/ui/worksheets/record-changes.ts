@@ -3,10 +3,10 @@ import type {
   WorksheetRecordRow,
   WorksheetRecordValues,
   WorksheetSummary,
-} from '../../shared/worksheets.ts'
-import { worksheetDisplayName } from '../app/modules.ts'
+} from '../../shared/worksheets/worksheets.ts'
 import { salaryApi } from '../bridge.ts'
 import { confirmDeed, errorMessage, showError, showToast } from '../kit/index.ts'
+import { worksheetDisplayName } from '../state/index.ts'
 import { activeWorksheet, deselect, loadWorksheetRecords } from './page-state.ts'
 import { withProgress } from './progress.ts'
 import { type BatchChange, idsOf } from './selection.ts'

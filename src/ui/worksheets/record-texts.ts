@@ -4,7 +4,7 @@ import {
   type WorksheetColumn,
   type WorksheetDefinition,
   type WorksheetRecordRow,
-} from '../../shared/worksheets.ts'
+} from '../../shared/worksheets/worksheets.ts'
 import { cellText, isNumberField } from './cells.ts'
 
 /** A field's name and value; the value is empty when the record has none. */

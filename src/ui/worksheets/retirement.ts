@@ -1,5 +1,5 @@
-import type { RetirementTransferPreview } from '../../shared/retirement.ts'
-import type { WorksheetRecordRow } from '../../shared/worksheets.ts'
+import type { RetirementTransferPreview } from '../../shared/worksheets/retirement.ts'
+import type { WorksheetRecordRow } from '../../shared/worksheets/worksheets.ts'
 import { salaryApi } from '../bridge.ts'
 import { confirmDeed, showError, showToast } from '../kit/index.ts'
 import { deselect } from './page-state.ts'

@@ -1,4 +1,4 @@
-import type { WorksheetRecordRow } from '../../shared/worksheets.ts'
+import type { WorksheetRecordRow } from '../../shared/worksheets/worksheets.ts'
 
 /** What to change in every selected record. */
 export interface BatchChange {

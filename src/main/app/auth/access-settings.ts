@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { hashSecret, matchesSecret } from '../../../shared/secrets.ts'
+import { hashSecret, matchesSecret } from '../../../shared/app/secrets.ts'
 import { shell } from '../environment.ts'
 import { replaceFile } from '../files.ts'
 import { appInstance } from '../instance/index.ts'

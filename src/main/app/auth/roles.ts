@@ -1,4 +1,4 @@
-import { ALL_PERMISSIONS, type Permission } from '../../../shared/permissions.ts'
+import { ALL_PERMISSIONS, type Permission } from '../../../shared/app/permissions.ts'
 
 const ROLE_PERMISSIONS: Readonly<Record<string, readonly (Permission | '*')[]>> = {
   'system-admin': ['*'],

@@ -1,5 +1,5 @@
-import type { Permission } from '../../../shared/permissions.ts'
-import type { AuthSession, LoginRequest } from '../../../shared/session.ts'
+import type { Permission } from '../../../shared/app/permissions.ts'
+import type { AuthSession, LoginRequest } from '../../../shared/app/session.ts'
 import { shell } from '../environment.ts'
 import { findRememberedUser, forgetLogin, rememberLogin } from './remembered-login.ts'
 import { permissionsForRoles } from './roles.ts'

@@ -1,4 +1,4 @@
-import { matchesSecret } from '../../../shared/secrets.ts'
+import { matchesSecret } from '../../../shared/app/secrets.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { loadAccessSettings, loginPasswordHash, takeFromEnvironment } from './access-settings.ts'
 

@@ -1,5 +1,7 @@
 export type { Connection, Row, SqlValue } from './connection.ts'
+export { bootstrapCoreSchema } from './core-schema.ts'
 export { quoteIdentifier } from './identifiers.ts'
+export { type SchemaStep, useSchemaSteps } from './initialisation.ts'
 export {
   client,
   closeDatabase,

@@ -1,36 +1,14 @@
-import { ensureHistorySalaryTables } from '../../payroll/sources/schema.ts'
-import { prepareUnifiedSyncSchema } from '../../sync/index.ts'
-import { createTemporaryPayrollTables } from '../../temp-payroll/schema.ts'
-import {
-  addMissingWorksheetColumns,
-  createWorksheetTables,
-  seedLookupWorksheets,
-} from '../../worksheets/definitions/index.ts'
-import {
-  createIdentityAndStatusIndexes,
-  createIdentityUniqueIndexes,
-  refreshPersonnelStatusesIn,
-} from '../../worksheets/identity/index.ts'
 import type { Connection } from './connection.ts'
-import { bootstrapCoreSchema } from './core-schema.ts'
 import { runInTransaction } from './transaction.ts'
 
-/**
- * What happens at every start, in this order: later steps read what earlier ones create. A step
- * uses the connection it is given, for `getDatabase` answers only once all of them are done.
- */
-const STEPS: ((db: Connection) => void)[] = [
-  createWorksheetTables,
-  bootstrapCoreSchema,
-  ensureHistorySalaryTables,
-  createTemporaryPayrollTables,
-  addMissingWorksheetColumns,
-  seedLookupWorksheets,
-  refreshPersonnelStatusesIn,
-  createIdentityAndStatusIndexes,
-  createIdentityUniqueIndexes,
-  prepareUnifiedSyncSchema,
-]
+export type SchemaStep = (db: Connection) => void
+
+let steps: readonly SchemaStep[] = []
+
+/** Set once, before the database is first opened. */
+export function useSchemaSteps(schemaSteps: readonly SchemaStep[]) {
+  steps = schemaSteps
+}
 
 /** All of it or nothing: a start that is cut short leaves the database as it was. */
 export function initialiseDatabase(connection: Connection) {
@@ -42,6 +20,6 @@ export function initialiseDatabase(connection: Connection) {
     PRAGMA foreign_keys = ON;
     PRAGMA temp_store = MEMORY`)
   runInTransaction(connection, (db) => {
-    for (const step of STEPS) step(db)
+    for (const step of steps) step(db)
   })
 }

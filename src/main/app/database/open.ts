@@ -1,16 +1,12 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
-import {
-  assertPreparedDatabaseFile,
-  checkPreparedCopyDatabase,
-  isDevIsolationMode,
-  resolveDevDataRoot,
-} from '../development/index.ts'
+import { isDevIsolationMode, resolveDevDataRoot } from '../development/index.ts'
 import { dataRootPath } from '../instance/index.ts'
 import { Connection } from './connection.ts'
 import { initialiseDatabase } from './initialisation.ts'
+import { assertPreparedDatabaseFile, checkPreparedCopyDatabase } from './prepared-copy.ts'
 import { runInTransaction, runWholeTransaction } from './transaction.ts'
-import { acquireTransactionLock, connectionOfOwnTransaction, waitUntilFree } from './turns.ts'
+import { acquireTransactionLock, isInOwnTransaction, waitUntilFree } from './turns.ts'
 
 let shared: Connection | undefined
 let isInitialising = false
@@ -53,8 +49,7 @@ export function getDatabasePath(): string {
  * for nothing; read files, hash and ask before it.
  */
 export async function transact<T>(work: (db: Connection) => T): Promise<T> {
-  const own = connectionOfOwnTransaction()
-  if (own) return runInTransaction(own, work)
+  if (shared && isInOwnTransaction(shared)) return runInTransaction(shared, work)
   const endTurn = await acquireTransactionLock()
   try {
     const db = await getDatabase()

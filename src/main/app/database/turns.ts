@@ -1,9 +1,15 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Connection } from './connection.ts'
 
 const LONGEST_TRANSACTION_MS = 300_000
 const LONGEST_WAIT_MS = 30_000
+
+/** What taking turns needs of a connection, which itself asks here whose turn it is. */
+interface Connection {
+  readonly isInTransaction: boolean
+  exec(sql: string): void
+  close(reason?: string): void
+}
 
 /** A transaction whose flow waits for other things between its statements. */
 interface WaitingTransaction {
@@ -24,9 +30,9 @@ export async function acquireTransactionLock(): Promise<() => void> {
   return resolve
 }
 
-/** The connection on which the calling flow itself has a waiting transaction open. */
-export function connectionOfOwnTransaction(): Connection | undefined {
-  return open && currentFlow.getStore() === open ? open.connection : undefined
+/** Whether the calling flow itself has a waiting transaction open on the connection. */
+export function isInOwnTransaction(connection: Connection): boolean {
+  return open?.connection === connection && currentFlow.getStore() === open
 }
 
 /** A write that slipped into another flow's transaction would vanish with its rollback. */
@@ -41,7 +47,7 @@ export function refuseForeignWrite(connection: Connection) {
  * function, becomes the owner of the transaction: BEGIN and COMMIT belong into one function.
  */
 export function runInTurn<T>(connection: Connection, sql: string, execute: () => T): Promise<T> {
-  if (connectionOfOwnTransaction() === connection) return continueTransaction(execute)
+  if (isInOwnTransaction(connection)) return continueTransaction(execute)
   if (!/^\s*(BEGIN|SAVEPOINT)\b/i.test(sql)) return runAlone(connection, execute)
   const transaction = { connection, end: () => {} }
   currentFlow.enterWith(transaction)

@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { Connection } from '../database/connection.ts'
+import { checkPreparedCopyDatabase } from '../database/prepared-copy.ts'
 import { isDeniedChannel } from './calls.ts'
 import { assertPathBelongsTo, scanDevTree, validateDevDataRoot } from './data-root.ts'
 import { devServerNetworkRules } from './network.ts'
 import { scanArgumentPaths } from './paths-in-values.ts'
-import { checkPreparedCopyDatabase } from './prepared-copy.ts'
 import { reRootInstance } from './re-root.ts'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'development-'))

@@ -1,5 +1,5 @@
 export { checkDevIsolatedCall } from './calls.ts'
-export { resolveDevDataRoot, scanDevTree } from './data-root.ts'
+export { assertPathBelongsTo, resolveDevDataRoot, scanDevTree } from './data-root.ts'
 export {
   assertDevIsolatedPath,
   guardDevIsolatedPath,
@@ -7,5 +7,5 @@ export {
   refuseInDevIsolation,
 } from './isolation.ts'
 export { isolatedWindowOptions } from './network.ts'
-export { assertPreparedDatabaseFile, checkPreparedCopyDatabase } from './prepared-copy.ts'
+export { scanArgumentPaths } from './paths-in-values.ts'
 export { reRootInstance } from './re-root.ts'

@@ -1,5 +1,5 @@
 import { win32 } from 'node:path'
-import type { AppInstance } from '../../../shared/instance.ts'
+import type { AppInstance } from '../../../shared/app/instance.ts'
 
 const FOLDERS = [
   'dataRoot',

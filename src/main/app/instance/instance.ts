@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { AppInstance } from '../../../shared/instance.ts'
+import type { AppInstance } from '../../../shared/app/instance.ts'
 import type { Shell } from '../../../shell/types.ts'
 import { isDevIsolationMode, reRootInstance, resolveDevDataRoot } from '../development/index.ts'
 import { shell } from '../environment.ts'

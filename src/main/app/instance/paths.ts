@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { AppInstance } from '../../../shared/instance.ts'
+import type { AppInstance } from '../../../shared/app/instance.ts'
 
 const SECOND_INSTANCE_FOLDERS = ['xinchoujisuan2', 'xinchoujisuan\\实例2', 'xcjs2', 'xcxt2']
 const SECOND_INSTANCE_NAMES = ['工资报账系统2', '工资系统2']

@@ -1,5 +1,4 @@
-export { registerSettingsIpc } from './ipc.ts'
-export { readMonthlyPayrollSettings } from './monthly-payroll.ts'
+export { readMonthlyPayrollSettings, saveMonthlyPayrollSettings } from './monthly-payroll.ts'
 export {
   getSetting,
   isSyncedSettingKey,
@@ -9,4 +8,4 @@ export {
   setSetting,
   writeJsonSetting,
 } from './store.ts'
-export { readUnitSettings } from './unit.ts'
+export { membersWithValue, readUnitSettings } from './unit.ts'

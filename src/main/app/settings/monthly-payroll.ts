@@ -1,5 +1,5 @@
+import type { MonthlyPayrollSettings } from '../../../shared/app/settings.ts'
 import { roundMoney } from '../../../shared/money.ts'
-import type { MonthlyPayrollSettings } from '../../../shared/settings.ts'
 import type { Connection } from '../database/index.ts'
 import { readJsonSetting, writeJsonSetting } from './store.ts'
 

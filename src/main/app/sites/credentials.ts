@@ -4,7 +4,7 @@ import {
   type ExternalSiteCredentialSummary,
   type ExternalSiteKey,
   externalSiteMap,
-} from '../../../shared/external-sites.ts'
+} from '../../../shared/app/external-sites.ts'
 import { type Connection, getDatabase, transact } from '../database/index.ts'
 import { refuseInDevIsolation } from '../development/index.ts'
 import { shell } from '../environment.ts'

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
-import { defaultExternalSiteUrls } from '../../../shared/external-sites.ts'
+import { defaultExternalSiteUrls } from '../../../shared/app/external-sites.ts'
 import {
   listExternalSiteCredentialSummaries,
   readExternalSiteCredential,

@@ -1,4 +1,4 @@
-import { type ExternalSiteUrls, externalSiteMap } from '../../../shared/external-sites.ts'
+import { type ExternalSiteUrls, externalSiteMap } from '../../../shared/app/external-sites.ts'
 import type { Connection } from '../database/index.ts'
 import { readJsonSetting, writeJsonSetting } from '../settings/index.ts'
 

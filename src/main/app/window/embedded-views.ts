@@ -2,7 +2,7 @@ import {
   EXTERNAL_SITES,
   type ExternalSiteUrls,
   externalSitePartition,
-} from '../../../shared/external-sites.ts'
+} from '../../../shared/app/external-sites.ts'
 import { isPortalUrl } from '../sites/index.ts'
 
 const PORTAL_PARTITION = /^(persist:integrated-portal2?-|budget-key-)/

@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict'
 import test from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import {
   findWorksheetColumn,
   getWorksheetLocalColumns,
   requireWorksheetColumn,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, closeDatabase, getDatabase } from '../../app/database/index.ts'
 import {
   getWorksheetById,

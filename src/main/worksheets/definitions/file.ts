@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import type { Shell } from '../../../shell/types.ts'
 import { refuseInDevIsolation } from '../../app/development/index.ts'
 import { shell } from '../../app/environment.ts'

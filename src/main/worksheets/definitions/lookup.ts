@@ -1,4 +1,4 @@
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions } from './file.ts'
 

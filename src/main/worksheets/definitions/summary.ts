@@ -2,7 +2,7 @@ import type {
   AppSummary,
   WorksheetDefinition,
   WorksheetViewDefinition,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import { getDatabase } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions } from './file.ts'
 import { listWorksheetViews } from './views.ts'

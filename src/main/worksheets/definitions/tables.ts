@@ -1,4 +1,7 @@
-import { getWorksheetLocalColumns, worksheetColumnType } from '../../../shared/worksheets.ts'
+import {
+  getWorksheetLocalColumns,
+  worksheetColumnType,
+} from '../../../shared/worksheets/worksheets.ts'
 import { addMissingColumns, type Connection, quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions } from './file.ts'
 import { tableNameOf } from './lookup.ts'

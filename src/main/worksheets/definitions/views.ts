@@ -2,8 +2,11 @@ import {
   findStatusColumn,
   isPersonnelWorksheet,
   PERSONNEL_STATUSES,
-} from '../../../shared/personnel.ts'
-import type { WorksheetDefinition, WorksheetViewDefinition } from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/personnel.ts'
+import type {
+  WorksheetDefinition,
+  WorksheetViewDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
 import { quoteIdentifier } from '../../app/database/index.ts'
 
 const PERSONNEL_VIEWS: WorksheetViewDefinition[] = [

@@ -1,5 +1,5 @@
 import { withoutBlanks } from '../../../shared/text.ts'
-import type { WorksheetDefinition, WorksheetField } from '../../../shared/worksheets.ts'
+import type { WorksheetDefinition, WorksheetField } from '../../../shared/worksheets/worksheets.ts'
 
 /** The worksheet's fields after the user's edits: none disappears, new ones join at the end. */
 export function mergeWorksheetFields(

@@ -2,7 +2,7 @@ import {
   getWorksheetLocalColumns,
   type WorksheetDefinition,
   type WorksheetField,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { columnNamesOf, transact } from '../../app/database/index.ts'
 import {

@@ -2,7 +2,7 @@ import {
   findWorksheetColumn,
   getWorksheetLocalColumns,
   type WorksheetDefinition,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import {
   type Connection,
   columnNamesOf,

@@ -1,5 +1,5 @@
-import { findStatusColumn, isPersonnelWorksheet } from '../../../shared/personnel.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { findStatusColumn, isPersonnelWorksheet } from '../../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, columnNamesOf, quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 import {

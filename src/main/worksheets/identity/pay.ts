@@ -1,5 +1,5 @@
 import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
 
 /**

@@ -1,12 +1,12 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
 import {
   findIdCardColumn,
   findNameColumn,
   type PersonnelIdentitySets,
   type PersonnelStatus,
-} from '../../../shared/personnel.ts'
-import { toTrimmedText } from '../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import {
   type Connection,

@@ -4,8 +4,8 @@ import {
   isPersonnelWorksheet,
   type PersonnelIdentitySets,
   resolvePersonnelStatus,
-} from '../../../shared/personnel.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import {
   type Connection,

@@ -1,4 +1,4 @@
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import {
   type Connection,

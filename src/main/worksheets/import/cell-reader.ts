@@ -1,14 +1,14 @@
-import { findIdCardColumn, isPayWorksheetName } from '../../../shared/personnel.ts'
-import { SUMMED_SALARY_FIELDS, salaryTotalColumns } from '../../../shared/salary.ts'
+import { findIdCardColumn, isPayWorksheetName } from '../../../shared/worksheets/personnel.ts'
+import { SUMMED_SALARY_FIELDS, salaryTotalColumns } from '../../../shared/worksheets/salary.ts'
 import {
   getWorksheetLocalColumns,
   type WorksheetColumn,
   type WorksheetDefinition,
   worksheetColumnType,
-} from '../../../shared/worksheets.ts'
-import type { WorkbookSheet } from '../workbooks/index.ts'
+} from '../../../shared/worksheets/worksheets.ts'
+import type { WorkbookSheet } from '../../workbooks/index.ts'
 import { headerKey, importColumnMap } from './headers.ts'
-import type { FileCell, FileRow } from './rows.ts'
+import type { FileCell, FileRow } from './values.ts'
 
 /** What people are paid, or have to pay. */
 const AMOUNT_FIELDS: ReadonlySet<string> = new Set([

@@ -1,8 +1,8 @@
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import { messageOf } from '../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
+import { readExternalWorkbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import { loadWorksheetDefinitions } from '../definitions/index.ts'
-import { readExternalWorkbook, type WorkbookSheet } from '../workbooks/index.ts'
 import {
   countMatchedHeaders,
   findBestHeaderRow,

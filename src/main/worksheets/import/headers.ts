@@ -3,7 +3,7 @@ import {
   getWorksheetLocalColumns,
   type WorksheetColumn,
   type WorksheetDefinition,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 
 /** Headers that stand for a field of another name. */
 const HEADER_ALIASES: Record<string, Record<string, string>> = {

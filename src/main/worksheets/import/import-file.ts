@@ -1,9 +1,9 @@
 import path from 'node:path'
-import type { ImportBatchResult, ImportOptions } from '../../../shared/import.ts'
 import type { Period } from '../../../shared/periods.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
 import { messageOf } from '../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import type { ImportBatchResult, ImportOptions } from '../../../shared/worksheets/import.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import {
   assertBaselineComplete,
@@ -22,8 +22,9 @@ import { checkIntegratedImportPeriod } from './period-guard.ts'
 import { enqueueSerialBusinessTask } from './queue.ts'
 import { assertRetirementDirection } from './retirement-guard.ts'
 import { findRowRoutingRule, type RowRoutingRule, routeRowToWorksheet } from './routing.ts'
-import { type FileRow, readWorksheetRowsFromWorkbookFile } from './rows.ts'
+import { readWorksheetRowsFromWorkbookFile } from './rows.ts'
 import { importStaffRegisterChildRecords } from './steps/staff-register-children.ts'
+import type { FileRow } from './values.ts'
 import { type PreparedBatch, prepareBatch, writeBatch } from './write-batch.ts'
 
 /** Imports a file once every earlier import and month close has ended. */

@@ -1,6 +1,6 @@
 import { toTrimmedText } from '../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { findSheet, type Workbook, type WorkbookSheet } from '../workbooks/index.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
+import { findSheet, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import { normalizeHeaderCell } from './headers.ts'
 
 /** A sheet whose header is not one plain row. Rows count from 0. */

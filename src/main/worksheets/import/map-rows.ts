@@ -1,15 +1,19 @@
-import { recheckSalaryRowTotals, type SalaryTotalsCheck } from '../../../shared/salary.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import {
+  recheckSalaryRowTotals,
+  type SalaryTotalsCheck,
+} from '../../../shared/worksheets/salary.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { applyPersonnelStatusToRows } from '../identity/index.ts'
 import { headerKey, importColumnMap } from './headers.ts'
 import { assertOnePersonPerNumber } from './pay-guard.ts'
 import { dedupeImportRows, type ImportKey, importKeyOf } from './plan.ts'
-import { type FileRow, headersIn } from './rows.ts'
+import { headersIn } from './rows.ts'
 import { fillBirthDatesFromIdCards } from './steps/birth-dates.ts'
 import { writePeriodsAsNumbers } from './steps/periods.ts'
 import { fillTownshipImportIdCards, fillTownshipImportUnits } from './steps/township.ts'
 import { assertImportUnitMatches } from './unit-guard.ts'
+import type { FileRow } from './values.ts'
 import { type ColumnRow, normalizeImportCell } from './values.ts'
 
 export interface MappedRows {

@@ -1,7 +1,7 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
-import { findNameColumn, isPayWorksheetName } from '../../../shared/personnel.ts'
 import { withoutBlanks } from '../../../shared/text.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { findNameColumn, isPayWorksheetName } from '../../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { type ImportKey, placeOf } from './plan.ts'
 import type { ColumnRow } from './values.ts'
 

@@ -6,15 +6,19 @@ import {
   type Period,
   parsePeriodParts,
 } from '../../../shared/periods.ts'
-import { SALARY_WORKSHEET_NAMES } from '../../../shared/salary.ts'
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
 import { OperationBusyError } from '../../app/requests/index.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { detectCurrentSalaryTablesPeriod } from '../salary/index.ts'
 import type { RowRoutingRule } from './routing.ts'
-import { cellUnder, type FileRow } from './rows.ts'
+import { cellUnder } from './rows.ts'
+import type { FileRow } from './values.ts'
 
 /**
  * Lets only a salary file of the one current month in. A file of the month to come is put off with

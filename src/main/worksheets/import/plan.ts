@@ -1,12 +1,12 @@
 import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
-import type { ImportCellChange, ImportDiffSummary } from '../../../shared/import.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import type { ImportCellChange, ImportDiffSummary } from '../../../shared/worksheets/import.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import {
   findWorksheetColumn,
   getWorksheetLocalColumns,
   type WorksheetColumn,
   type WorksheetDefinition,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'
 import { type ColumnRow, normalizeImportCell, sameImportValue } from './values.ts'

@@ -1,12 +1,13 @@
 import path from 'node:path'
-import type { ImportPreview } from '../../../shared/import.ts'
-import type { WorksheetColumn } from '../../../shared/worksheets.ts'
+import type { ImportPreview } from '../../../shared/worksheets/import.ts'
+import type { WorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
 import { transact } from '../../app/database/index.ts'
 import { detectImportWorksheet } from './detect.ts'
 import { headerKey, importColumnMap } from './headers.ts'
 import { mapImportRows } from './map-rows.ts'
 import { planImportRows, summarizeImportPlan } from './plan.ts'
-import { type FileRow, headersIn, readWorksheetRowsFromWorkbookFile } from './rows.ts'
+import { headersIn, readWorksheetRowsFromWorkbookFile } from './rows.ts'
+import type { FileRow } from './values.ts'
 import { normalizeImportCell } from './values.ts'
 
 const SHOWN_ROWS = 50

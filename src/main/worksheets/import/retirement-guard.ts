@@ -1,9 +1,10 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { requireWorksheetColumn } from '../../../shared/worksheets.ts'
+import { requireWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
-import { type FileRow, headersIn } from './rows.ts'
+import { headersIn } from './rows.ts'
+import type { FileRow } from './values.ts'
 
 const IDENTITY_HEADERS = ['证件号码', '身份证号码', '身份证号', '公民身份号码']
 

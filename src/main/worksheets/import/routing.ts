@@ -1,5 +1,6 @@
 import { toTrimmedText } from '../../../shared/text.ts'
-import { cellUnder, type FileRow } from './rows.ts'
+import { cellUnder } from './rows.ts'
+import type { FileRow } from './values.ts'
 
 /** A cell decides row by row into which worksheet a file goes; the first rule that fits counts. */
 export interface RowRoutingRule {

@@ -1,5 +1,5 @@
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { readExternalWorkbook, type WorkbookSheet } from '../workbooks/index.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
+import { readExternalWorkbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import { CellReader, isAmountOfPay } from './cell-reader.ts'
 import {
   assertNoUnregisteredHeaders,
@@ -16,12 +16,8 @@ import {
   selectImportSheet,
   sheetHasLayoutTitle,
 } from './layouts.ts'
+import type { FileCell, FileRow } from './values.ts'
 import { sameImportValue } from './values.ts'
-
-export type FileCell = string | number | null
-
-/** A row of a file under its header texts. They come from outside: it must have no prototype. */
-export type FileRow = Record<string, FileCell>
 
 export async function readWorksheetRowsFromWorkbookFile(
   filePath: string,

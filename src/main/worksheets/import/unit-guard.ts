@@ -1,9 +1,10 @@
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
-import type { WorksheetColumn, WorksheetDefinition } from '../../../shared/worksheets.ts'
+import type { WorksheetColumn, WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
 import { headerKey } from './headers.ts'
-import { type FileRow, headersIn } from './rows.ts'
+import { headersIn } from './rows.ts'
+import type { FileRow } from './values.ts'
 
 type UnitHeaderKind = 'name' | 'code'
 

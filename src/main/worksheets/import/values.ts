@@ -1,6 +1,10 @@
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { SqlValue } from '../../app/database/index.ts'
-import type { FileCell } from './rows.ts'
+
+export type FileCell = string | number | null
+
+/** A row of a file under its header texts. They come from outside: it must have no prototype. */
+export type FileRow = Record<string, FileCell>
 
 /** A row under its column names, as it will stand in the table. */
 export type ColumnRow = Record<string, SqlValue>

@@ -1,16 +1,23 @@
-import type { ImportBatchResult, ImportDiffSummary, ImportOptions } from '../../../shared/import.ts'
-import { describeAppendOnlyImport, salaryTableImportMode } from '../../../shared/salary-tables.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
-import { incrementTownshipAllowanceForImportBatch } from '../../adjustments/index.ts'
+import type {
+  ImportBatchResult,
+  ImportDiffSummary,
+  ImportOptions,
+} from '../../../shared/worksheets/import.ts'
+import {
+  describeAppendOnlyImport,
+  salaryTableImportMode,
+} from '../../../shared/worksheets/salary-tables.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, quoteIdentifier, updateRow } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
+import { incrementTownshipAllowanceForImportBatch } from '../township/index.ts'
 import { finishBatch, logImport, recordImportedRow, startBatch } from './batches.ts'
 import { type MappedRows, mapImportRows } from './map-rows.ts'
 import { type ImportRowPlan, planImportRows, summarizeImportPlan } from './plan.ts'
-import type { FileRow } from './rows.ts'
 import { type GradeResumePrefillResult, prefillGradeResumeRows } from './steps/grade-resume.ts'
+import type { FileRow } from './values.ts'
 
 /** Rows of a file, checked and ready to be written into one worksheet. */
 export interface PreparedBatch {

@@ -1,7 +1,10 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
-import type { RecycleBinBatch, RecycleRestoreResult } from '../../../shared/recycle-bin.ts'
 import { messageOf } from '../../../shared/text.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
+import type {
+  RecycleBinBatch,
+  RecycleRestoreResult,
+} from '../../../shared/worksheets/recycle-bin.ts'
 import {
   type Connection,
   columnNamesOf,

@@ -5,7 +5,7 @@ import {
   readExactPeriod,
   samePeriod,
 } from '../../../shared/periods.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import { detectCurrentSalaryTablesPeriod, EmptySalaryTablesError } from '../salary/index.ts'
 
 interface Snapshot {

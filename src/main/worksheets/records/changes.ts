@@ -1,10 +1,10 @@
-import { recheckSalaryRowTotals } from '../../../shared/salary.ts'
+import { recheckSalaryRowTotals } from '../../../shared/worksheets/salary.ts'
 import {
   getWorksheetLocalColumns,
   type WorksheetDefinition,
   type WorksheetRecordValues,
   type WorksheetWriteResult,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, insertRow, transact, updateRow } from '../../app/database/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'

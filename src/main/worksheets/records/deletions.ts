@@ -1,4 +1,7 @@
-import type { WorksheetDefinition, WorksheetWriteResult } from '../../../shared/worksheets.ts'
+import type {
+  WorksheetDefinition,
+  WorksheetWriteResult,
+} from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { insertOperationBatch, logTableSnapshot, type OperationBatch } from '../operations/index.ts'

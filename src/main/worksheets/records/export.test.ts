@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import path from 'node:path'
 import { test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
+import { cellValue, readExternalWorkbook } from '../../workbooks/index.ts'
+import { sanitizeSheetName, writeXlsxTable } from '../../workbooks/write.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
-import { cellValue, readExternalWorkbook } from '../workbooks/index.ts'
 import { exportWorksheet } from './export.ts'
-import { sanitizeSheetName, writeXlsxTable } from './xlsx.ts'
 
 test('an export holds the rows of its view, oldest first, and never replaces another', async (t) => {
   await using business = await openBusiness()

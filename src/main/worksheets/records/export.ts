@@ -1,11 +1,14 @@
 import { toTrimmedText } from '../../../shared/text.ts'
-import { getVisibleColumns, type WorksheetExportResult } from '../../../shared/worksheets.ts'
+import {
+  getVisibleColumns,
+  type WorksheetExportResult,
+} from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabase, quoteIdentifier } from '../../app/database/index.ts'
 import { dataOutputFilePath } from '../../app/instance/index.ts'
+import { buildSheetRowsXlsx, saveWorkbook } from '../../workbooks/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { worksheetViewFilterSql } from './views.ts'
-import { buildSheetRowsXlsx, saveWorkbook } from './xlsx.ts'
 
 /** Writes the rows of a view, oldest first, into a new workbook. */
 export async function exportWorksheet(

@@ -1,3 +1,2 @@
 export { removeRows } from './deletions.ts'
 export { registerWorksheetRecordsIpc } from './ipc.ts'
-export { sanitizeSheetName, writeSheetRowsXlsx, writeXlsxTable } from './xlsx.ts'

@@ -6,7 +6,7 @@ import {
   type WorksheetRecordPage,
   type WorksheetRecordQuery,
   type WorksheetRecordRow,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, getDatabase, quoteIdentifier } from '../../app/database/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { listIds } from './listed-ids.ts'

@@ -1,7 +1,7 @@
 import {
   getWorksheetLocalColumns,
   type PersonnelChildRecordGroup,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import { getDatabase, quoteIdentifier } from '../../app/database/index.ts'
 import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 import { PERSONNEL_CHILD_WORKSHEET_IDS } from '../identity/index.ts'

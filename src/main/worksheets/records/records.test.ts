@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
-import type { WorksheetRecordQuery } from '../../../shared/worksheets.ts'
+import type { WorksheetRecordQuery } from '../../../shared/worksheets/worksheets.ts'
 import { createWorksheetRecord, updateWorksheetRecord } from './changes.ts'
 import { clearWorksheet, deleteWorksheetRecord, deleteWorksheetRecords } from './deletions.ts'
 import { listWorksheetRecords } from './list.ts'

@@ -1,4 +1,4 @@
-import { type WorksheetColumn, worksheetColumnType } from '../../../shared/worksheets.ts'
+import { type WorksheetColumn, worksheetColumnType } from '../../../shared/worksheets/worksheets.ts'
 import { quoteIdentifier } from '../../app/database/index.ts'
 
 /** Finds the text in any of the columns; its pattern is bound as the first parameter. */

@@ -5,8 +5,8 @@ import {
   findStatusColumn,
   isPersonnelWorksheet,
   isSalaryWorksheetName,
-} from '../../../shared/personnel.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/personnel.ts'
+import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { type Row, transact } from '../../app/database/index.ts'
 import { refreshAllPersonnelStatuses, refreshPersonnelStatusesIn } from '../identity/index.ts'
 

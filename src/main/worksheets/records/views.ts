@@ -1,4 +1,7 @@
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
 import { quoteIdentifier } from '../../app/database/index.ts'
 import { findWorksheetByName, personnelViewFilterSql, tableNameOf } from '../definitions/index.ts'
 

@@ -1,6 +1,9 @@
 import { type Period, parsePeriodParts } from '../../../shared/periods.ts'
-import { isSalaryWorksheetName } from '../../../shared/personnel.ts'
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, quoteIdentifier, type SqlValue } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'

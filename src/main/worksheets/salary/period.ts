@@ -1,6 +1,9 @@
 import { formatPeriodZh, type Period, readExactPeriod } from '../../../shared/periods.ts'
-import { SALARY_WORKSHEET_NAMES } from '../../../shared/salary.ts'
-import { getWorksheetLocalColumns, type WorksheetDefinition } from '../../../shared/worksheets.ts'
+import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
+import {
+  getWorksheetLocalColumns,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
 import { getDatabaseSync, quoteIdentifier } from '../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 

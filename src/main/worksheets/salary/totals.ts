@@ -1,9 +1,9 @@
-import { recomputeSalaryRowTotals, salaryTotalColumns } from '../../../shared/salary.ts'
+import { recomputeSalaryRowTotals, salaryTotalColumns } from '../../../shared/worksheets/salary.ts'
 import {
   getWorksheetLocalColumns,
   type WorksheetDefinition,
   type WorksheetRecordValues,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'
 

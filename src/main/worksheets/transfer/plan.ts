@@ -1,7 +1,10 @@
 import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
-import type { RetirementTransferPreview } from '../../../shared/retirement.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../shared/worksheets.ts'
+import type { RetirementTransferPreview } from '../../../shared/worksheets/retirement.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from '../identity/index.ts'

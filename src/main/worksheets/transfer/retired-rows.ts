@@ -1,9 +1,9 @@
-import { recheckSalaryRowTotals } from '../../../shared/salary.ts'
+import { recheckSalaryRowTotals } from '../../../shared/worksheets/salary.ts'
 import {
   findWorksheetColumn,
   getWorksheetLocalColumns,
   type WorksheetDefinition,
-} from '../../../shared/worksheets.ts'
+} from '../../../shared/worksheets/worksheets.ts'
 import {
   type Connection,
   quoteIdentifier,

@@ -1,6 +1,9 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { RetirementRevertPreview, RetirementRevertResult } from '../../../shared/retirement.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
+import type {
+  RetirementRevertPreview,
+  RetirementRevertResult,
+} from '../../../shared/worksheets/retirement.ts'
 import {
   type Connection,
   columnNamesOf,

@@ -1,9 +1,9 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
-import { isPersonnelWorksheet } from '../../../shared/personnel.ts'
+import { isPersonnelWorksheet } from '../../../shared/worksheets/personnel.ts'
 import type {
   RetirementTransferPreview,
   RetirementTransferResult,
-} from '../../../shared/retirement.ts'
+} from '../../../shared/worksheets/retirement.ts'
 import { now } from '../../app/clock.ts'
 import {
   type Connection,

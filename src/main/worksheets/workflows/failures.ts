@@ -4,7 +4,7 @@ import type {
   LookupFailurePage,
   LookupFailureQuery,
   WorkflowResult,
-} from '../../../shared/workflows.ts'
+} from '../../../shared/worksheets/workflows.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
 
 export function listFailureIds(db: Connection, workflowName: string): number[] {

@@ -1,1 +1,2 @@
 export { registerWorkflowIpc } from './ipc.ts'
+export type { WorkflowRegistryEntry } from './registry.ts'

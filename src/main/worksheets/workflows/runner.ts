@@ -1,9 +1,9 @@
-import type { WorkflowResult, WorkflowRunResult } from '../../../shared/workflows.ts'
+import type { WorkflowResult, WorkflowRunResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabase, insertRow, transact } from '../../app/database/index.ts'
 import { trackRunningOperation } from '../../app/requests/index.ts'
 import { listIdentityDuplicateIssues } from '../identity/index.ts'
 import { listFailureIds, replaceFailures } from './failures.ts'
-import { WORKFLOW_REGISTRY, type WorkflowRegistryEntry } from './registry.ts'
+import type { WorkflowRegistryEntry } from './registry.ts'
 
 /** Members by which a workflow says that it only stopped to ask the user something. */
 interface PausedResult extends WorkflowResult {
@@ -13,10 +13,11 @@ interface PausedResult extends WorkflowResult {
 
 /** Runs a workflow by its key and keeps a record of the run. */
 export async function runRegisteredWorkflow(
+  registry: readonly WorkflowRegistryEntry[],
   key: string,
   input: unknown,
 ): Promise<WorkflowRunResult> {
-  const workflow = WORKFLOW_REGISTRY.find((entry) => entry.key === key)
+  const workflow = registry.find((entry) => entry.key === key)
   if (!workflow) throw new Error(`未找到工作流：${key}`)
   const result = await trackRunningOperation('运行工作流', () => runWorkflow(workflow, input))
   await recordRun(result)

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
-import { type WorkflowResult, workflowSuccessResult } from '../../../shared/workflows.ts'
+import { type WorkflowResult, workflowSuccessResult } from '../../../shared/worksheets/workflows.ts'
+import { WORKFLOW_REGISTRY } from '../../start/workflows.ts'
 import { listLookupFailures } from './failures.ts'
 import type { WorkflowRegistryEntry } from './registry.ts'
 import { runRegisteredWorkflow, runWorkflow } from './runner.ts'
@@ -18,8 +19,10 @@ function trial(result: WorkflowResult): WorkflowRegistryEntry {
 }
 
 test('only a ready workflow runs', async () => {
-  await assert.rejects(runRegisteredWorkflow('trial', {}), { message: '未找到工作流：trial' })
-  await assert.rejects(runRegisteredWorkflow('monthly-payroll.generate', {}), {
+  await assert.rejects(runRegisteredWorkflow(WORKFLOW_REGISTRY, 'trial', {}), {
+    message: '未找到工作流：trial',
+  })
+  await assert.rejects(runRegisteredWorkflow(WORKFLOW_REGISTRY, 'monthly-payroll.generate', {}), {
     message: '月度工资报账汇总生成 规则未完成，暂不允许执行',
   })
 })

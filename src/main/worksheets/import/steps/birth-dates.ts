@@ -1,6 +1,9 @@
 import { normalizeIdCardKey } from '../../../../shared/identity.ts'
 import { toTrimmedText } from '../../../../shared/text.ts'
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../../shared/worksheets/worksheets.ts'
 import type { ColumnRow } from '../values.ts'
 
 export function fillBirthDatesFromIdCards(

@@ -1,8 +1,9 @@
 import { toTrimmedText, withoutBlanks } from '../../../../shared/text.ts'
-import { findWorksheetColumn } from '../../../../shared/worksheets.ts'
+import { findWorksheetColumn } from '../../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier } from '../../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../definitions/index.ts'
-import { type FileRow, findHeader, headersIn } from '../rows.ts'
+import { findHeader, headersIn } from '../rows.ts'
+import type { FileRow } from '../values.ts'
 
 /** Counts of rows. */
 export interface GradeResumePrefillResult {

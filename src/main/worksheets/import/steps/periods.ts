@@ -1,5 +1,8 @@
 import { parsePeriodParts } from '../../../../shared/periods.ts'
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../../shared/worksheets/worksheets.ts'
 import type { ColumnRow } from '../values.ts'
 
 /** A file may say "2025年" and "03月"; the salary tables name their month in numbers only. */

@@ -1,6 +1,9 @@
-import { isPersonnelWorksheet } from '../../../../shared/personnel.ts'
 import { toTrimmedText, withoutBlanks } from '../../../../shared/text.ts'
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
+import { isPersonnelWorksheet } from '../../../../shared/worksheets/personnel.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../../shared/worksheets/worksheets.ts'
 import { now } from '../../../app/clock.ts'
 import {
   type Connection,
@@ -9,9 +12,9 @@ import {
   transact,
   updateRow,
 } from '../../../app/database/index.ts'
+import { readExternalWorkbook, type WorkbookSheet } from '../../../workbooks/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../definitions/index.ts'
 import { refreshPersonnelStatusesIn } from '../../identity/index.ts'
-import { readExternalWorkbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import { recordImportedRow } from '../batches.ts'
 import {
   findSpecialLayout,

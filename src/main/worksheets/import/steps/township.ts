@@ -1,6 +1,9 @@
 import { normalizeIdCardKey } from '../../../../shared/identity.ts'
 import { toTrimmedText, withoutBlanks } from '../../../../shared/text.ts'
-import { findWorksheetColumn, type WorksheetDefinition } from '../../../../shared/worksheets.ts'
+import {
+  findWorksheetColumn,
+  type WorksheetDefinition,
+} from '../../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier } from '../../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../../definitions/index.ts'
 import type { ColumnRow } from '../values.ts'

@@ -1,0 +1,30 @@
+/** The core process of the demo: the real shell, but with the demo's drive and a desktop on it. */
+
+import { existsSync, mkdirSync } from 'node:fs'
+import { getDatabasePath, transact, useSchemaSteps } from '../../src/main/app/database/index.ts'
+import { useShell } from '../../src/main/app/environment.ts'
+import { ensureBusinessFolders } from '../../src/main/app/instance/index.ts'
+import { startProgram } from '../../src/main/start/index.ts'
+import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
+import { createShell } from '../../src/shell/index.ts'
+import { inventSchool, storeSchool } from '../../tests/support/school.ts'
+
+const drive = process.env.PAYROLL_DEMO_DRIVE
+if (!drive) throw new Error('请用 npm run demo 启动演示')
+
+const shell = createShell(process.argv.slice(2))
+Object.assign(shell.folders, { businessDrive: drive, desktop: `${drive}/desktop` })
+useShell(shell)
+useSchemaSteps(SCHEMA_STEPS)
+
+const today = new Date()
+const school = inventSchool(120, { year: today.getFullYear(), month: today.getMonth() + 1 })
+// After a restore the program starts again, and finds its data.
+if (!existsSync(getDatabasePath())) await furnishDrive()
+await startProgram(shell)
+
+async function furnishDrive() {
+  mkdirSync(`${drive}/desktop`)
+  ensureBusinessFolders()
+  await transact((db) => storeSchool(db, school))
+}

@@ -1,0 +1,33 @@
+/** What all benchmarks share. They compare times of one run, so they hold on any machine. */
+
+export interface Measurement {
+  what: string
+  value: number
+  limit: number
+}
+
+/** Hands a figure to the table of `npm run bench`; a benchmark that is run alone prints it. */
+export function report(what: string, value: number, limit: number) {
+  const measurement: Measurement = { what, value: Number(value.toFixed(2)), limit }
+  if (process.send) process.send(measurement)
+  else console.log(measurement)
+}
+
+/** How many times longer `work` takes than `floor`: the median of rounds taken in turns. */
+export async function ratioOf(work: () => unknown, floor: () => unknown, rounds = 5) {
+  const ratios: number[] = []
+  for (let round = 0; round <= rounds; round++)
+    ratios.push((await timeOf(work)) / (await timeOf(floor)))
+  // The first round only warms up.
+  return median(ratios.slice(1))
+}
+
+export async function timeOf(work: () => unknown): Promise<number> {
+  const startedAt = performance.now()
+  await work()
+  return performance.now() - startedAt
+}
+
+export function median(values: readonly number[]): number {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
+}

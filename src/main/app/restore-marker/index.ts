@@ -1,0 +1,11 @@
+export {
+  clearRestoreMaintenanceRequired,
+  clearSyncRebuildRequired,
+  isSyncRebuildRequiredByRestore,
+  markBusinessDataRestored,
+  markRestoreBegun,
+  markRestoreMaintenanceRequired,
+  readRestoredAtForPushGuard,
+  readRestoreMaintenanceRequirement,
+  readRestoreSafetyMarker,
+} from './marker.ts'

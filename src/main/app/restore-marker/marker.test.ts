@@ -1,0 +1,75 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { after, test } from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
+import { appInstance } from '../instance/index.ts'
+import {
+  clearRestoreMaintenanceRequired,
+  clearSyncRebuildRequired,
+  isSyncRebuildRequiredByRestore,
+  markBusinessDataRestored,
+  markRestoreBegun,
+  markRestoreMaintenanceRequired,
+  readRestoredAtForPushGuard,
+  readRestoreMaintenanceRequirement,
+  readRestoreSafetyMarker,
+} from './marker.ts'
+
+const RESTORED_AT = '2025-03-01T08:30:05.123Z'
+const MAINTENANCE = { requiredAt: RESTORED_AT, safetyBackupPath: 'D:\\备份', message: '' }
+
+const business = await openBusiness()
+mkdirSync(appInstance().userDataRoot, { recursive: true })
+after(() => business.close())
+
+const write = (text: string) =>
+  writeFileSync(path.join(appInstance().userDataRoot, 'last-business-restore.json'), text)
+
+test('a restore leaves its traces until the sync is rebuilt', () => {
+  assert.equal(readRestoreSafetyMarker(), undefined)
+  assert.equal(isSyncRebuildRequiredByRestore(), false)
+  assert.equal(readRestoredAtForPushGuard(), undefined)
+
+  markRestoreBegun('D:\\安全.qhxcbackup', '恢复尚未完成', new Date(RESTORED_AT))
+  markRestoreMaintenanceRequired('D:\\安全.qhxcbackup', '恢复失败；自动回滚失败')
+  assert.equal(readRestoreMaintenanceRequirement()?.safetyBackupPath, 'D:\\安全.qhxcbackup')
+  assert.throws(readRestoredAtForPushGuard, { message: '恢复安全标记处于维护状态，不能继续推送' })
+
+  clearRestoreMaintenanceRequired()
+  assert.equal(readRestoreMaintenanceRequirement(), undefined)
+  assert.equal(readRestoredAtForPushGuard(), RESTORED_AT)
+  assert.equal(isSyncRebuildRequiredByRestore(), true)
+
+  clearSyncRebuildRequired()
+  assert.equal(isSyncRebuildRequiredByRestore(), false)
+  assert.equal(readRestoredAtForPushGuard(), RESTORED_AT)
+})
+
+const damaged: [content: unknown, reason: string][] = [
+  [[], '格式无效'],
+  [{}, '缺少恢复日期和维护状态'],
+  [{ restoredAt: '昨天' }, '恢复日期无效'],
+  [{ restoredAt: RESTORED_AT, syncRebuildRequired: 'true' }, '同步状态无效'],
+  [{ maintenance: { ...MAINTENANCE, safetyBackupPath: '' } }, '维护状态无效'],
+]
+for (const [content, reason] of damaged)
+  test(`a marker ${JSON.stringify(content)} counts as the worst case`, () => {
+    write(JSON.stringify(content))
+    const message = `恢复安全标记无法确认，已停止操作：${reason}`
+    assert.throws(readRestoredAtForPushGuard, { message })
+    assert.equal(isSyncRebuildRequiredByRestore(), true)
+    const maintenance = readRestoreMaintenanceRequirement()
+    assert.equal(maintenance?.safetyBackupPath, '请从备份目录人工选择最近的“恢复前全量备份”')
+    assert.equal(maintenance?.message, message)
+  })
+
+test('maintenance alone is a valid marker, and a new restore overwrites any other', () => {
+  write(JSON.stringify({ maintenance: MAINTENANCE }))
+  assert.deepEqual(readRestoreMaintenanceRequirement(), MAINTENANCE)
+  write('{')
+  markRestoreBegun('D:\\原件', '应急恢复尚未完成')
+  assert.equal(readRestoreMaintenanceRequirement()?.safetyBackupPath, 'D:\\原件')
+  markBusinessDataRestored(new Date(RESTORED_AT))
+  assert.equal(readRestoredAtForPushGuard(), RESTORED_AT)
+})

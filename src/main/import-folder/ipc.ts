@@ -1,0 +1,20 @@
+import { requests } from '../../shared/requests/index.ts'
+import { getDatabase } from '../app/database/index.ts'
+import { handle } from '../app/requests/index.ts'
+import { readUnitSettings } from '../app/settings/index.ts'
+import { filterPersonnelExpensePlanRows } from '../portal/index.ts'
+import { readPersonnelFundingTableFromFolder } from './funding-table.ts'
+import { clearImportWatcherLogs, getImportWatcherStatus, openImportWatchFolder } from './status.ts'
+import { getImportWatchFolderPath } from './watcher.ts'
+
+export function registerImportWatcherIpc() {
+  handle(requests.getImportWatcherStatus, getImportWatcherStatus)
+  handle(requests.openImportWatcherFolder, openImportWatchFolder)
+  handle(requests.clearImportWatcherLogs, clearImportWatcherLogs)
+  handle(requests.getPersonnelExpensePlanPrefill, async (options) =>
+    filterPersonnelExpensePlanRows(
+      await readPersonnelFundingTableFromFolder(getImportWatchFolderPath(), options),
+      readUnitSettings(await getDatabase()),
+    ),
+  )
+}

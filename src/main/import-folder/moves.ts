@@ -1,0 +1,60 @@
+import { createHash } from 'node:crypto'
+import { createReadStream, existsSync } from 'node:fs'
+import { mkdir, rename, stat } from 'node:fs/promises'
+import path from 'node:path'
+import { getDatabase, transact } from '../app/database/index.ts'
+import { guardDevIsolatedPath } from '../app/development/index.ts'
+
+/**
+ * Tells a file by place, size, time and content. The import stores it with the rows it writes, and
+ * it stays there until the file has been moved away: so a file that is open in Excel, or that was
+ * left behind when the program ended, is never imported twice.
+ */
+export async function readFileReceipt(filePath: string): Promise<string> {
+  const { size, mtimeMs } = await stat(filePath)
+  const hash = createHash('sha256')
+  for await (const chunk of createReadStream(filePath)) hash.update(chunk)
+  return JSON.stringify([filePath, size, mtimeMs, hash.digest('hex')])
+}
+
+export async function isImported(receipt: string): Promise<boolean> {
+  const db = await getDatabase()
+  return !!db.get('SELECT 1 FROM import_batches WHERE waiting_file = ?', [receipt])
+}
+
+export async function keepReceipt(batchId: number, receipt: string) {
+  await transact((db) =>
+    db.run('UPDATE import_batches SET waiting_file = ? WHERE id = ?', [receipt, batchId]),
+  )
+}
+
+export async function forgetReceipt(receipt: string) {
+  await transact((db) =>
+    db.run('UPDATE import_batches SET waiting_file = NULL WHERE waiting_file = ?', [receipt]),
+  )
+}
+
+/** For the start: a file that has left the folder since may come again and be imported. */
+export async function forgetReceiptsOfMovedFiles() {
+  const rows = (await getDatabase()).all<{ waiting_file: string }>(
+    'SELECT DISTINCT waiting_file FROM import_batches WHERE waiting_file IS NOT NULL',
+  )
+  for (const { waiting_file } of rows)
+    if (!existsSync(JSON.parse(waiting_file)[0])) await forgetReceipt(waiting_file)
+}
+
+/** Answers false when the file has to stay because another program holds it. */
+export async function moveWatchedImportFile(filePath: string, folder: string): Promise<boolean> {
+  const { name, ext } = path.parse(filePath)
+  try {
+    await mkdir(guardDevIsolatedPath(folder), { recursive: true })
+    let target = path.join(folder, `${name}${ext}`)
+    for (let version = 2; existsSync(target); version++)
+      target = path.join(folder, `${name}_v${version}${ext}`)
+    // Not by way of a second link: Windows could then remove neither name of an open file.
+    await rename(guardDevIsolatedPath(filePath), target)
+    return true
+  } catch {
+    return !existsSync(filePath)
+  }
+}

@@ -1,0 +1,143 @@
+import path from 'node:path'
+import type {
+  AnnualAdjustmentSourceDetection,
+  MonthlySourceDetection,
+} from '../../shared/import-folder/import-watcher.ts'
+import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
+import { detectImportWorksheet, type HeaderMatchResult } from '../worksheets/import/index.ts'
+import { readWorkbookDetectionFacts, type WorkbookDetectionFacts } from './facts.ts'
+import { type FolderFile, listWatchFolderWorkbooks, newestFirst } from './files.ts'
+import { detectPersonnelFundingTableLayout } from './funding-table.ts'
+
+type MonthlySourceKind = 'temporary-payroll' | 'salary' | 'social' | 'tax'
+
+/** The feature that takes the file as it is; such a file must not be imported into a worksheet. */
+export async function routeFeatureInputFile(
+  filePath: string,
+  detection?: HeaderMatchResult,
+): Promise<string | undefined> {
+  const { worksheet } = detection ?? (await detectImportWorksheet(filePath))
+  if (worksheet && isSalaryWorksheetName(worksheet.name)) return undefined
+  const facts = await readWorkbookDetectionFacts(filePath)
+  if (monthlyKindOf(filePath, facts)) return '工资报账'
+  if (await detectPersonnelFundingTableLayout(filePath)) return '人员经费核对'
+  if (isAnnualAdjustmentInputFile(filePath, facts)) return '社保个税'
+  return facts.looksLikePersonnelDetail ? '退休房补' : undefined
+}
+
+export async function detectMonthlyPayrollSourceKind(
+  filePath: string,
+): Promise<MonthlySourceKind | undefined> {
+  return monthlyKindOf(filePath, await readWorkbookDetectionFacts(filePath))
+}
+
+function monthlyKindOf(
+  filePath: string,
+  facts: WorkbookDetectionFacts,
+): MonthlySourceKind | undefined {
+  if (isAnnualAdjustmentInputFile(filePath, facts)) return undefined
+  if (facts.looksLikeTemporaryPayroll) return 'temporary-payroll'
+  if (facts.looksLikeSalary) return 'salary'
+  if (facts.looksLikeSocial) return 'social'
+  return facts.looksLikeTax ? 'tax' : undefined
+}
+
+function isAnnualAdjustmentInputFile(filePath: string, facts: WorkbookDetectionFacts): boolean {
+  const name = path.basename(filePath)
+  return (
+    isHousingAccountListFile(name) ||
+    isInsuranceDetailFile(name) ||
+    isPersonalTaxTemplateFile(name) ||
+    isSocialBaseTemplateFile(name) ||
+    facts.isHousingBaseAdjustment ||
+    facts.looksLikeSalaryBrief
+  )
+}
+
+/** The newest source file of each kind that the folder holds for the month's payroll. */
+export async function detectMonthlyPayrollSources(folder: string): Promise<MonthlySourceDetection> {
+  const newest = await findNewestOfEachKind(await listWatchFolderWorkbooks(folder))
+  const salary = newest.get('salary')
+  const social = newest.get('social')
+  const tax = newest.get('tax')
+  return {
+    mode: monthlyMode(!!salary, !!social, !!tax),
+    ...named('salary', salary),
+    ...named('socialSecurity', social),
+    ...named('tax', tax),
+    ...named('temporaryPayroll', newest.get('temporary-payroll')),
+  }
+}
+
+function monthlyMode(
+  hasSalary: boolean,
+  hasSocial: boolean,
+  hasTax: boolean,
+): MonthlySourceDetection['mode'] {
+  if (!hasSalary && !hasSocial) return 'missing-source'
+  if (!hasSalary) return hasTax ? 'social-tax' : 'social-only'
+  if (!hasSocial) return hasTax ? 'salary-tax' : 'salary-only'
+  return hasTax ? 'salary-social-tax' : 'salary-social'
+}
+
+export async function detectAnnualAdjustmentSources(
+  folder: string,
+): Promise<AnnualAdjustmentSourceDetection> {
+  const files = newestFirst(await listWatchFolderWorkbooks(folder))
+  const salary = (await findNewestOfEachKind(files)).get('salary')
+  const firstNamed = (isWanted: (name: string) => boolean) =>
+    files.find((file) => isWanted(path.basename(file.path)))
+  const details = files
+    .map((file) => file.path)
+    .filter((filePath) => isInsuranceDetailFile(path.basename(filePath)))
+  return {
+    ...named('salary', salary),
+    ...named('housingAccount', firstNamed(isHousingAccountListFile)),
+    insuranceDetailWorkbookPaths: details,
+    insuranceDetailWorkbookNames: details.map((filePath) => path.basename(filePath)),
+    ...named('taxTemplate', firstNamed(isPersonalTaxTemplateFile)),
+    ...named('socialBaseTemplate', firstNamed(isSocialBaseTemplateFile)),
+  }
+}
+
+async function findNewestOfEachKind(files: readonly FolderFile[]) {
+  const newest = new Map<MonthlySourceKind, FolderFile>()
+  // One at a time: all at once, they would keep every import waiting for a workbook reader.
+  for (const file of newestFirst(files)) {
+    const kind = await detectMonthlyPayrollSourceKind(file.path)
+    if (kind && !newest.has(kind)) newest.set(kind, file)
+  }
+  return newest
+}
+
+function named<Prefix extends string>(prefix: Prefix, file: FolderFile | undefined) {
+  const members = file
+    ? [
+        [`${prefix}WorkbookPath`, file.path],
+        [`${prefix}WorkbookName`, path.basename(file.path)],
+      ]
+    : []
+  return Object.fromEntries(members) as {
+    [Name in `${Prefix}WorkbookPath` | `${Prefix}WorkbookName`]?: string
+  }
+}
+
+function isHousingAccountListFile(name: string): boolean {
+  return name.toLowerCase().startsWith('grxxlist')
+}
+
+function isInsuranceDetailFile(name: string): boolean {
+  return (
+    name.includes('未申报信息明细') &&
+    !name.startsWith('社保费未申报汇总信息') &&
+    /个人缴纳|个人缴费|养老保险费|职业年金|医疗保险|失业保险/.test(name)
+  )
+}
+
+function isPersonalTaxTemplateFile(name: string): boolean {
+  return name.includes('正常工资薪金所得')
+}
+
+function isSocialBaseTemplateFile(name: string): boolean {
+  return name.includes('参保职工列表模板')
+}

@@ -1,0 +1,1 @@
+export { ensureHistorySalaryTables } from './schema.ts'

@@ -1,0 +1,1 @@
+export { filterPersonnelExpensePlanRows } from './personnel-expense-plan.ts'

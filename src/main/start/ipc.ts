@@ -1,0 +1,55 @@
+import { mkdir } from 'node:fs/promises'
+import { parsePeriodParts } from '../../shared/periods.ts'
+import { requests } from '../../shared/requests/index.ts'
+import { getAuthSession, loginUser, logoutUser } from '../app/auth/index.ts'
+import { shell } from '../app/environment.ts'
+import { resolveSalaryOutputPeriodFolder } from '../app/instance/index.ts'
+import { appendPushLog, openPushLogFolder, writeLog } from '../app/log/index.ts'
+import { handle } from '../app/requests/index.ts'
+import { registerSitesIpc } from '../app/sites/index.ts'
+import { registerBackupIpc } from '../backup/index.ts'
+import { registerImportWatcherIpc } from '../import-folder/index.ts'
+import { registerSettingsIpc } from '../unit/index.ts'
+import { readAppSummary } from '../worksheets/definitions/index.ts'
+import { registerWorksheetFieldsIpc } from '../worksheets/fields/index.ts'
+import { registerRecycleBinIpc } from '../worksheets/operations/index.ts'
+import { registerWorksheetRecordsIpc } from '../worksheets/records/index.ts'
+import { registerRetirementIpc } from '../worksheets/transfer/index.ts'
+import { registerWorkflowIpc } from '../worksheets/workflows/index.ts'
+import { WORKFLOW_REGISTRY } from './workflows.ts'
+
+/** Puts every request of the core in place. */
+export function registerAppIpc() {
+  handle(requests.getAppVersion, () => shell().programVersion)
+  handle(requests.authGetSession, getAuthSession)
+  handle(requests.authLogin, loginUser)
+  handle(requests.authLogout, logoutUser)
+  handle(requests.getSummary, readAppSummary)
+  handle(requests.openLocalPath, (path) => shell().openPath(path))
+  handle(requests.openSalaryPeriodFolder, openSalaryPeriodFolder)
+  handle(requests.appendAppLog, appendPageLog)
+  handle(requests.appendPushLog, appendPushLog)
+  handle(requests.openPushLogFolder, openPushLogFolder)
+  registerSettingsIpc()
+  registerSitesIpc()
+  registerWorksheetRecordsIpc()
+  registerRetirementIpc()
+  registerWorksheetFieldsIpc()
+  registerRecycleBinIpc()
+  registerWorkflowIpc(WORKFLOW_REGISTRY)
+  registerImportWatcherIpc()
+  registerBackupIpc()
+}
+
+async function openSalaryPeriodFolder(year: number, month: number): Promise<string> {
+  const period = parsePeriodParts(year, month)
+  if (!period) throw new Error('没有指明月份，无法打开工资文件夹')
+  const folder = resolveSalaryOutputPeriodFolder(period.year, period.month)
+  await mkdir(folder, { recursive: true })
+  return shell().openPath(folder)
+}
+
+function appendPageLog(source: string, message: string) {
+  const page = String(source || 'unknown').slice(0, 40)
+  writeLog('info', `renderer:${page}`, String(message ?? '').slice(0, 2000))
+}

@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { IPC_POLICIES } from '../../shared/requests/index.ts'
+import { listServedChannels } from '../app/requests/frame.ts'
+import { registerAppIpc } from './ipc.ts'
+
+/** Whoever builds an area takes its requests off this list. */
+const NOT_SERVED_YET: Record<string, string[]> = {
+  'annual-adjustment': ['choose-files'],
+  automation: ['collect-login-key', 'helper-status', 'open-debug-folder'],
+  'consistency-audit': ['apply', 'run'],
+  'history-salary': [
+    'clear-all',
+    'get-record-raw',
+    'import-files',
+    'list-periods',
+    'query-records',
+    'resync-period',
+    'sync-missing',
+  ],
+  'hr-master-sync': ['apply-integrated', 'preview-integrated'],
+  'insurance-assessment': ['apply', 'export', 'preview', 'result-action', 'results'],
+  'insurance-push': ['parse-xlsx'],
+  'integrated-salary': ['initialize'],
+  integration: [
+    'capture-recording-screenshot',
+    'drain-all-frames',
+    'exec-in-all-frames',
+    'native-recorder-drain',
+    'native-recorder-start',
+    'native-recorder-stop',
+    'open-external',
+    'save-recording',
+  ],
+  'monthly-payroll': [
+    'archive-run',
+    'assert-pushable',
+    'cancel-month-close',
+    'delete-run',
+    'export-import-files',
+    'export-salary-excel',
+    'export-salary-pdf',
+    'get-run-report',
+    'get-salary-html',
+    'inspect-source-periods',
+    'list-runs',
+    'list-source-versions',
+    'prepare-salary-push',
+    'prewarm-print-summary',
+    'print-salary-html',
+    'record-push-file-result',
+    'salary-print-page-summary',
+    'set-source-version-current',
+    'update-push-status',
+    'update-review-status',
+  ],
+  'monthly-payroll:print-settings': ['get', 'set'],
+  'performance-payroll': ['generate-from-history'],
+  'personal-tax': ['generate-import'],
+  pivot: ['delete-config', 'export', 'get-config', 'list-configs', 'run', 'save-config'],
+  print: ['current-view', 'list-printers', 'list-system-fonts'],
+  'reimbursement:crud': ['delete', 'findAll', 'insert', 'search', 'update'],
+  'reimbursement:export': ['dictionary', 'openFile'],
+  'reimbursement:import': ['choose-file', 'execute', 'preview', 'readHeaders'],
+  'reimbursement:integration': ['save-direct-payment-sync'],
+  'reimbursement:invoice': [
+    'archiveFile',
+    'attachFileToRecord',
+    'deleteFile',
+    'enqueueProcess',
+    'findSoftDuplicates',
+    'getPendingFiles',
+    'getWatchDir',
+    'openFile',
+    'parseFile',
+    'quarantineFromWatch',
+    'removeFromWatch',
+    'removePendingFile',
+    'renameArchive',
+    'savePendingFileState',
+    'scanWatchDir',
+    'startWatch',
+  ],
+  'reimbursement:mobileSync': [
+    'disableAccount',
+    'ignoreCapture',
+    'importCapture',
+    'listAccounts',
+    'listPending',
+    'pull',
+    'recover',
+    'resetAccountPassword',
+    'saveAccount',
+    'uploadAttachment',
+  ],
+  'reimbursement:print': ['currentView', 'listPrinters'],
+  'reimbursement:reimbursement': [
+    'confirmBatch',
+    'getAccountingCheckData',
+    'getBatchReport',
+    'listArchived',
+    'listBatches',
+    'markBatchImportPushResult',
+    'openBatchReport',
+    'prepareBatchImportPush',
+    'prepareBatchPackage',
+    'revertBatch',
+  ],
+  'reimbursement:settings': ['get', 'getAutoVoucherGenerateRuleLibrary', 'getBatch', 'set'],
+  'retiree-housing': ['apply', 'preview', 'revert-last'],
+  'rule-library': ['export', 'get', 'import', 'reset', 'set'],
+  'salary-brief': ['apply', 'preview', 'revert-last'],
+  'salary-quota-match': ['local-summary'],
+  'social-base': ['apply', 'export', 'preview'],
+  'stat-report': ['drill', 'export', 'list', 'run'],
+  sync: [
+    'choose-media',
+    'create-initial-package',
+    'get-auto-settings',
+    'get-status',
+    'import-initial-package',
+    'list-conflicts',
+    'reset',
+    'resolve-conflict',
+    'run',
+    'set-auto-settings',
+  ],
+  system: ['wipe-all'],
+  'teacher-detail-sync': ['apply-master', 'preview-master'],
+  'temporary-payroll': [
+    'close-month',
+    'commit-import',
+    'delete-outputs',
+    'delete-records',
+    'export-combined',
+    'export-report-excel',
+    'export-report-pdf',
+    'generate-accounting',
+    'get-ledger',
+    'get-report-html',
+    'list-ledger-periods',
+    'list-outputs',
+    'output-bundle',
+    'preview-import',
+    'preview-tax',
+    'print-report',
+    'reconcile',
+    'save-ledger',
+    'set-voucher-push',
+  ],
+  'township-check': ['apply', 'preview', 'revert-last'],
+  'township-sync': ['apply-master', 'fill-id-cards', 'preview-master'],
+  'travel-reimb': [
+    'confirm-reimbursement',
+    'delete',
+    'discard-edit',
+    'list',
+    'prepare-reimbursement',
+    'save-edit',
+    'status',
+    'test',
+  ],
+  'voucher-check-rules': ['get'],
+  'voucher-push': ['read-xlsx'],
+}
+
+test('every request is answered or known to come later', () => {
+  registerAppIpc()
+  const later = Object.entries(NOT_SERVED_YET).flatMap(([area, names]) =>
+    names.map((name) => `${area}:${name}`),
+  )
+  assert.deepEqual([...listServedChannels(), ...later].sort(), [...IPC_POLICIES.keys()].sort())
+})
+
+test('the rights of all requests add up', () => {
+  const policies = [...IPC_POLICIES.values()]
+  const { payroll, reimbursement, core, automation } = Object.groupBy(policies, (row) => row.module)
+  const { sensitive, internal, restricted } = Object.groupBy(policies, (row) => row.sensitiveLevel)
+  assert.deepEqual(
+    [payroll, reimbursement, core, automation].map((rows) => rows?.length),
+    [113, 57, 46, 13],
+  )
+  assert.deepEqual(
+    [sensitive, internal, restricted].map((rows) => rows?.length),
+    [121, 63, 45],
+  )
+  assert.equal(policies.filter((row) => row.audit).length, 152)
+})

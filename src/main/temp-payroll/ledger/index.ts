@@ -1,0 +1,1 @@
+export { createTemporaryPayrollTables } from './schema.ts'

@@ -1,0 +1,3 @@
+export { registerSettingsIpc } from './ipc.ts'
+export { getUnitSettingsLockState } from './lock.ts'
+export { saveUnitSettings } from './save.ts'

@@ -1,0 +1,75 @@
+import { isDeepStrictEqual } from 'node:util'
+import { DEFAULT_UNIT_SETTINGS, type UnitSettings } from '../../shared/app/settings.ts'
+import type { Connection } from '../app/database/index.ts'
+import { membersWithValue, readUnitSettings, writeJsonSetting } from '../app/settings/index.ts'
+import { getUnitSettingsLockState } from './lock.ts'
+
+/** No form edits these, so a save without them keeps what is stored. */
+const KEPT_WHEN_ABSENT = [
+  'schoolHireUnitName',
+  'schoolHireBudgetProjectCode',
+  'insuranceDepositAccountTail',
+] as const
+
+const UNIT_EDITABLE_WHEN_LOCKED: ReadonlySet<string> = new Set<keyof UnitSettings>([
+  'budgetActiveCode',
+  'budgetRetiredCode',
+  'socialPayeeName',
+  'socialPayeeBank',
+  'socialPayeeAccount',
+  'taxPayeeSameAsSocial',
+  'taxPayeeName',
+  'taxPayeeBank',
+  'taxPayeeAccount',
+  'housingPayeeName',
+  'housingPayeeBank',
+  'housingPayeeAccount',
+  'hasTemporaryStaff',
+  'largeMedicalMonthlyRate',
+  ...KEPT_WHEN_ABSENT,
+])
+
+/** Answers what is stored from now on; once business data exists, the unit stays who it is. */
+export function saveUnitSettings(db: Connection, input: Partial<UnitSettings>): UnitSettings {
+  const current = readUnitSettings(db)
+  const given: Partial<UnitSettings> = {
+    ...pick(current, (member) => KEPT_WHEN_ABSENT.some((kept) => kept === member)),
+    ...membersWithValue(input),
+  }
+  const wanted: UnitSettings = { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given }
+
+  const { locked, tables } = getUnitSettingsLockState(db)
+  if (locked && !isSameIdentity(current, given)) {
+    const names = tables.slice(0, 3).map(({ name }) => name)
+    const more = tables.length > 3 ? '等' : ''
+    throw new Error(
+      `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
+    )
+  }
+  const settings = locked
+    ? { ...current, ...pick(wanted, (member) => UNIT_EDITABLE_WHEN_LOCKED.has(member)) }
+    : wanted
+  writeJsonSetting(db, 'unit', settings)
+  return settings
+}
+
+function isSameIdentity(current: UnitSettings, given: Partial<UnitSettings>): boolean {
+  return Object.keys(DEFAULT_UNIT_SETTINGS)
+    .filter((member) => !UNIT_EDITABLE_WHEN_LOCKED.has(member))
+    .every((member) =>
+      isDeepStrictEqual(
+        comparable(current[member as keyof UnitSettings]),
+        comparable(given[member as keyof UnitSettings]),
+      ),
+    )
+}
+
+/** Salary types stored before they had the flag are the same as ones sent with false. */
+function comparable(value: UnitSettings[keyof UnitSettings]) {
+  if (!Array.isArray(value)) return value ?? ''
+  return value.map((type) => ({ ...type, onlyFirstBatch: type.onlyFirstBatch ?? false }))
+}
+
+function pick(settings: UnitSettings, isWanted: (member: string) => boolean) {
+  return Object.fromEntries(Object.entries(settings).filter(([member]) => isWanted(member)))
+}

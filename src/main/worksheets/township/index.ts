@@ -1,0 +1,4 @@
+export {
+  applyTownshipAllowanceYearlyIncrement,
+  incrementTownshipAllowanceForImportBatch,
+} from './yearly-increment.ts'

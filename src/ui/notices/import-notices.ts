@@ -1,0 +1,108 @@
+import { computed, ref, shallowRef } from 'vue'
+import type { ImportWatcherStatus } from '../../shared/import-folder/import-watcher.ts'
+import type { WorkflowRunResult } from '../../shared/worksheets/workflows.ts'
+import { salaryApi } from '../bridge.ts'
+import { callInBackground, latestOnly, showError, showToast } from '../kit/index.ts'
+import { hasPermission } from '../state/index.ts'
+import {
+  type ImportNotice,
+  importNotices,
+  importToast,
+  noticeKey,
+  workflowNotice,
+} from './notices.ts'
+
+const POLL_MS = 5000
+const KEPT_WORKFLOW_NOTICES = 20
+const TOASTS_AT_ONCE = 8
+
+const importWatcher = shallowRef<ImportWatcherStatus>()
+const importWatcherLoading = ref(false)
+const workflowNotices = shallowRef<ImportNotice[]>([])
+
+export const notices = computed(() => [
+  ...workflowNotices.value,
+  ...(importWatcher.value ? importNotices(importWatcher.value) : []),
+])
+
+/** Keys of the logs that were announced or lay there before; undefined until the first read. */
+let seen: Set<string> | undefined
+const reads = latestOnly()
+let poll: ReturnType<typeof setInterval> | undefined
+
+const importListeners: ((imported: readonly ImportNotice[]) => Promise<void>)[] = []
+
+/** Listeners hear, one after the other, of the files that the import folder has newly taken in. */
+export function onFilesImported(listener: (typeof importListeners)[number]): void {
+  importListeners.push(listener)
+}
+
+export async function readImportWatcherStatus(): Promise<void> {
+  const isLatest = reads.begin()
+  importWatcherLoading.value = true
+  try {
+    const status = await callInBackground(salaryApi.getImportWatcherStatus)
+    if (!isLatest()) return
+    await announceNewImportLogs(importNotices(status))
+    if (isLatest()) importWatcher.value = status
+  } finally {
+    importWatcherLoading.value = false
+  }
+}
+
+export function startWatcherPoll(): void {
+  if (!hasPermission('payroll.edit')) return
+  poll ??= setInterval(() => {
+    // The next tick tries again, so a failure needs no message.
+    if (!document.hidden && !importWatcherLoading.value) readImportWatcherStatus().catch(() => {})
+  }, POLL_MS)
+}
+
+export function stopWatcherPoll(): void {
+  clearInterval(poll)
+  poll = undefined
+}
+
+export function forgetNotices(): void {
+  reads.begin()
+  workflowNotices.value = []
+  importWatcher.value = undefined
+}
+
+export async function clearImportNotices(): Promise<void> {
+  try {
+    const status = await salaryApi.clearImportWatcherLogs()
+    reads.begin()
+    workflowNotices.value = []
+    seen = new Set(importNotices(status).map(noticeKey))
+    importWatcher.value = status
+    showToast('success', '导入通知已清空')
+  } catch (error) {
+    showError(error, '清空导入通知失败')
+  }
+}
+
+export function recordWorkflowNotice(result: WorkflowRunResult): void {
+  const notice = workflowNotice(result, new Date().toISOString())
+  if (!notice) return
+  workflowNotices.value = [notice, ...workflowNotices.value].slice(0, KEPT_WORKFLOW_NOTICES)
+  showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000)
+}
+
+async function announceNewImportLogs(logs: readonly ImportNotice[]): Promise<void> {
+  if (!seen) {
+    seen = new Set(logs.map(noticeKey))
+    return
+  }
+  const known = seen
+  const news = logs.filter((log) => !known.has(noticeKey(log)))
+  news.toReversed().forEach((log, position) => {
+    known.add(noticeKey(log))
+    const { kind, text, shownMs } = importToast(log)
+    // Fifty may have come while the window was minimised: the later ones follow one by one.
+    const waitMs = Math.max(0, position + 1 - TOASTS_AT_ONCE) * 500
+    setTimeout(showToast, waitMs, kind, text, shownMs)
+  })
+  const imported = news.filter(({ ok }) => ok)
+  if (imported.length) for (const listener of importListeners) await listener(imported)
+}

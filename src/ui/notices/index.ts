@@ -1,0 +1,9 @@
+export {
+  forgetNotices,
+  onFilesImported,
+  readImportWatcherStatus,
+  recordWorkflowNotice,
+  startWatcherPoll,
+  stopWatcherPoll,
+} from './import-notices.ts'
+export { default as NoticeButton } from './NoticeButton.vue'
