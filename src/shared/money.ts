@@ -12,6 +12,16 @@ export function roundMoney(value: number): number {
   return cents / 100 + 0 // + 0 turns -0 into 0
 }
 
+/** Rounds the number as it is stored, so 1.005 gives 1; what is not finite counts 0. */
+export function roundCents(value: number): number {
+  return Number.isFinite(value) ? Math.round(value * 100) / 100 + 0 : 0
+}
+
+/** Adds whole cents, so that no fraction of a cent builds up. */
+export function sumMoney(amounts: readonly number[]): number {
+  return amounts.reduce((cents, amount) => cents + Math.round(roundMoney(amount) * 100), 0) / 100
+}
+
 /** Reads an amount as people type it; whatever is no number counts 0. */
 export function parseNumberLoose(value: unknown): number {
   const number = typeof value === 'number' ? value : Number(withoutCommas(value))

@@ -35,8 +35,31 @@ export function nextPeriod({ year, month }: Period): Period {
   return month >= 12 ? { year: year + 1, month: 1 } : { year, month: month + 1 }
 }
 
+export function previousPayrollPeriod({ year, month }: Period): Period {
+  return month <= 1 ? { year: year - 1, month: 12 } : { year, month: month - 1 }
+}
+
+/** The local calendar month. */
+export function periodOfDate(date: Date): Period {
+  return { year: date.getFullYear(), month: date.getMonth() + 1 }
+}
+
 export function nextPeriodAfterDate(date: Date): Period {
-  return nextPeriod({ year: date.getFullYear(), month: date.getMonth() + 1 })
+  return nextPeriod(periodOfDate(date))
+}
+
+/** The month key, 2025-03: such keys sort and compare as text. */
+export function payrollPeriodKey({ year, month }: Period): string {
+  return `${year}-${String(month).padStart(2, '0')}`
+}
+
+export function periodOfKey(monthKey: string): Period {
+  const [year, month] = monthKey.split('-').map(Number)
+  return { year, month }
+}
+
+export function formatMonthKeyZh(monthKey: string): string {
+  return formatPeriodZh(periodOfKey(monthKey))
 }
 
 export function formatPeriodZh({ year, month }: Period): string {

@@ -1,5 +1,6 @@
 import type { MonthlyPayrollSettings } from '../../../shared/app/settings.ts'
 import { roundMoney } from '../../../shared/money.ts'
+import { normalizeDataSourceMode } from '../../../shared/payroll/input.ts'
 import type { Connection } from '../database/index.ts'
 import { readJsonSetting, writeJsonSetting } from './store.ts'
 
@@ -27,10 +28,6 @@ function normalized(record: Record<string, unknown> = {}): MonthlyPayrollSetting
     dataSourceMode: normalizeDataSourceMode(record.dataSourceMode),
     remoteTownshipAllowance: normalizeRemoteTownshipAllowance(record.remoteTownshipAllowance),
   }
-}
-
-function normalizeDataSourceMode(value: unknown): MonthlyPayrollSettings['dataSourceMode'] {
-  return value === 'integrated' ? value : 'salary-workbook'
 }
 
 function normalizeRemoteTownshipAllowance(value: unknown): number {
