@@ -10,3 +10,13 @@ export function parseJsonRecord(
     return undefined
   }
 }
+
+/** Empty when the text is absent, unreadable or holds no list. */
+export function parseJsonList(text: string | null | undefined): unknown[] {
+  try {
+    const value = JSON.parse(text || '[]')
+    return Array.isArray(value) ? value : []
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,67 @@
+import type { Period } from '../periods.ts'
+import type { PortalPushStatus, PushFileResult, SalaryReviewStatus } from './push.ts'
+import type { PayrollReconciliation, PayrollReportSnapshot } from './report.ts'
+
+export type MonthlyPayrollDataSourceMode = 'salary-workbook' | 'integrated'
+
+/** The stored result of one generation of a month. */
+export interface MonthlyPayrollRun extends Period {
+  id: number
+  unitFullName: string
+  activeCount: number
+  survivorCount: number
+  retiredHousingCount: number
+  salaryTotal: number
+  withholdingTotal: number
+  taxTotal: number
+  actualPay: number
+  activeActualPay: number
+  survivorActualPay: number
+  retiredHousingActualPay: number
+  retiredHousing: number
+  sourceSalaryPath: string | null
+  sourceSocialPath: string | null
+  sourceTaxPath: string | null
+  insuranceImportPath: string | null
+  voucherImportPath: string | null
+  salaryImportPath: string | null
+  payrollBackpayPath: string | null
+  retiredSalaryImportPath: string | null
+  retiredBackpayPath: string | null
+  pushFileResults: PushFileResult[]
+  reportFingerprint: string | null
+  taxField: '补扣工资' | '当月个人所得税' | null
+  dataSourceMode: MonthlyPayrollDataSourceMode
+  archivedAt: string | null
+  archiveDir: string | null
+  archiveManifest: string[]
+  reportSnapshot: PayrollReportSnapshot | null
+  isOutdated: boolean
+  outdatedAt: string | null
+  outdatedReason: string | null
+  insurancePushStatus: PortalPushStatus
+  voucherPushStatus: PortalPushStatus
+  salaryPushStatus: PortalPushStatus
+  insurancePushedAt: string | null
+  voucherPushedAt: string | null
+  salaryPushedAt: string | null
+  salaryReviewStatus: SalaryReviewStatus
+  salaryReviewedAt: string | null
+  quotaMatchLocalSummary: unknown
+  /** UTC, to the second, as the database writes it. */
+  createdAt: string
+  /** Only in lists and on open runs: a close of the month stopped after it had sealed the month. */
+  canCancelIncompleteMonthClose?: boolean
+}
+
+/** A run as it is listed: of its snapshot only the review is read. */
+export interface MonthlyPayrollRunListItem extends MonthlyPayrollRun {
+  reconciliation: PayrollReconciliation | null
+  hasReportSnapshot: boolean
+}
+
+export function normalizeMonthlyPayrollDataSourceMode(
+  value: unknown,
+): MonthlyPayrollDataSourceMode {
+  return value === 'integrated' ? 'integrated' : 'salary-workbook'
+}
