@@ -9,6 +9,8 @@ export interface WorksheetField {
   hidden?: boolean
   displayOrder?: number
   custom?: boolean
+  /** The field's header in the portal's files, where that is not its name. */
+  importSource?: string
 }
 
 export interface WorksheetViewDefinition {
