@@ -1,0 +1,45 @@
+/** The totals of the stored salary tables. One run hands the same cache to all of them. */
+
+import {
+  activeAggregatesOf,
+  actualPayByBatchOf,
+  insuranceTotalsOf,
+  retiredHousingRowsOf,
+  retiredHousingTotalsOf,
+  salaryTableTotalsOf,
+} from '../../../shared/payroll/salary-aggregates.ts'
+import { type SalaryTableRowsCache, sumOfPeople } from '../../../shared/payroll/salary-people.ts'
+import { loadConfirmedInsuranceArrears, loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
+
+export function aggregateActiveSalary(batchCode?: string, cache?: SalaryTableRowsCache) {
+  const arrears = loadConfirmedInsuranceArrears(cache)
+  return activeAggregatesOf(loadSalaryTable('在职工资', cache), arrears, batchCode)
+}
+
+export function sumActiveInsurance(cache?: SalaryTableRowsCache) {
+  return insuranceTotalsOf(loadSalaryTable('在职工资', cache))
+}
+
+export function sumActiveHousingFund(cache?: SalaryTableRowsCache) {
+  return sumActiveInsurance(cache).housing
+}
+
+export function sumActiveTransportAllowanceBatch002(cache?: SalaryTableRowsCache) {
+  return sumOfPeople(loadSalaryTablePeople('在职工资', '002', cache), '交通费')
+}
+
+export function sumActualPayByBatch() {
+  return actualPayByBatchOf(loadSalaryTable('在职工资'))
+}
+
+export function sumRetiredHousingTotals(cache?: SalaryTableRowsCache) {
+  return retiredHousingTotalsOf(loadSalaryTable('退休工资', cache))
+}
+
+export function listRetiredHousingRows(cache?: SalaryTableRowsCache) {
+  return retiredHousingRowsOf(loadSalaryTable('退休工资', cache))
+}
+
+export function sumSalaryTableTotals(tableName: string, cache?: SalaryTableRowsCache) {
+  return salaryTableTotalsOf(loadSalaryTable(tableName, cache))
+}
