@@ -5,7 +5,7 @@ export function parseJsonRecord(
   if (!text) return undefined
   try {
     const value = JSON.parse(text)
-    return value && typeof value === 'object' && !Array.isArray(value) ? value : undefined
+    return isRecord(value) ? value : undefined
   } catch {
     return undefined
   }
@@ -19,4 +19,8 @@ export function parseJsonList(text: string | null | undefined): unknown[] {
   } catch {
     return []
   }
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,1 +1,24 @@
+export { clearAllHistorySalaryArchive } from './clear.ts'
+export {
+  type AutomaticHistoryResult,
+  hasAutomaticMonthCloseReceipt,
+  removeAutomaticMonthCloseHistory,
+  saveAutomaticMonthCloseHistory,
+} from './month-close.ts'
+export {
+  assertHistoryPeriodsWritable,
+  assertHistoryPeriodWritable,
+  currentHistoryUnitKey,
+  findHistoryPeriod,
+  listHistorySalaryPeriodsForUnit,
+  refreshHistorySalaryPeriodSummary,
+} from './periods.ts'
+export { queryHistorySalaryRecordPage } from './query.ts'
+export {
+  getHistorySalaryRecordRaw,
+  listHistorySalaryRecordsForPeriod,
+  readHistoryPeriodRecords,
+} from './records.ts'
+export { savePeriod } from './save.ts'
 export { ensureHistorySalaryTables } from './schema.ts'
+export { collectLocalSalarySnapshot } from './snapshot.ts'
