@@ -1,6 +1,6 @@
 import { type BookType, type CellObject, utils, write } from '@e965/xlsx'
 
-type Cell = string | number | boolean | Date | null | CellObject
+export type Cell = string | number | boolean | Date | null | CellObject
 
 /** The bytes of a workbook with these sheets; dates and formats go in as cell objects. */
 export function workbookBytes(

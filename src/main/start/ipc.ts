@@ -9,6 +9,7 @@ import { handle } from '../app/requests/index.ts'
 import { registerSitesIpc } from '../app/sites/index.ts'
 import { registerBackupIpc } from '../backup/index.ts'
 import { registerImportWatcherIpc } from '../import-folder/index.ts'
+import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
 import { registerWorksheetFieldsIpc } from '../worksheets/fields/index.ts'
@@ -37,6 +38,7 @@ export function registerAppIpc() {
   registerWorksheetFieldsIpc()
   registerRecycleBinIpc()
   registerWorkflowIpc(WORKFLOW_REGISTRY)
+  registerPayrollSourcesIpc()
   registerImportWatcherIpc()
   registerBackupIpc()
 }

@@ -1,3 +1,5 @@
+import type { MonthlyPayrollWorkflowInput } from '../payroll/input.ts'
+import type { SourceFileVersion, SourcePeriodInspection } from '../payroll/sources.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const payrollSourcesRequests = {
@@ -40,17 +42,23 @@ export const payrollSourcesRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  inspectMonthlyPayrollSourcePeriods: request<LaterRequest>(
-    'monthly-payroll:inspect-source-periods',
-    { module: 'payroll', permission: 'payroll.view', sensitiveLevel: 'sensitive' },
-  ),
-  listMonthlyPayrollSourceVersions: request<LaterRequest>('monthly-payroll:list-source-versions', {
+  inspectMonthlyPayrollSourcePeriods: request<
+    (input?: MonthlyPayrollWorkflowInput) => SourcePeriodInspection
+  >('monthly-payroll:inspect-source-periods', {
     module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
+    permission: 'payroll.view',
     sensitiveLevel: 'sensitive',
   }),
-  setMonthlyPayrollSourceVersionCurrent: request<LaterRequest>(
+  listMonthlyPayrollSourceVersions: request<(year: number, month: number) => SourceFileVersion[]>(
+    'monthly-payroll:list-source-versions',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  setMonthlyPayrollSourceVersionCurrent: request<(id: number) => SourceFileVersion>(
     'monthly-payroll:set-source-version-current',
     { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'sensitive' },
   ),

@@ -68,12 +68,16 @@ export function outdateRunsByIds(db: Connection, runIds: readonly number[], reas
     )
 }
 
-/** An archived run is never touched; an outdated one keeps its first reason and time. */
+/**
+ * An archived run is never touched. An outdated one keeps its first reason and time; with
+ * `includesOutdated` what it has pushed since needs a new push too.
+ */
 export function markMonthlyPayrollRunsOutdatedWhere(
   db: Connection,
   whereSql: string,
   parameters: readonly SqlValue[],
   reason: string,
+  { includesOutdated = false } = {},
 ) {
   const pushStatuses = ['insurance_push_status', 'voucher_push_status', 'salary_push_status']
   db.run(
@@ -89,8 +93,8 @@ export function markMonthlyPayrollRunsOutdatedWhere(
         )
         .join(',\n      ')}
     WHERE archived_at IS NULL
-      AND COALESCE(is_outdated, 0) = 0
+      AND (? OR COALESCE(is_outdated, 0) = 0)
       AND (${whereSql})`,
-    [now().toISOString(), reason, ...parameters],
+    [now().toISOString(), reason, Number(includesOutdated), ...parameters],
   )
 }

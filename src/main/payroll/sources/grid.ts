@@ -1,0 +1,96 @@
+/** The cells of a source workbook. Rows and columns count from 0 at A1, wherever its data begins. */
+
+import { parseNumberLoose, parseNumberOrKeepText, roundMoney } from '../../../shared/money.ts'
+import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
+import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
+
+export type GridRow = readonly (string | null)[]
+export type Grid = readonly GridRow[]
+
+export function readWorkbookForParsing(filePath: string): Promise<Workbook> {
+  return readExternalWorkbook(filePath, { cellDates: false })
+}
+
+/** `fileLabel` names the file in the refusal: 社保文件. */
+export async function readFirstSheet(filePath: string, fileLabel: string): Promise<WorkbookSheet> {
+  const [sheet] = (await readWorkbookForParsing(filePath)).sheets
+  if (!sheet) throw new Error(`${fileLabel}没有可读取的工作表`)
+  return sheet
+}
+
+/** What each cell shows. */
+export function sheetToRowArrays({ rows, firstRow, firstColumn }: WorkbookSheet): Grid {
+  const margin = Array<null>(firstColumn).fill(null)
+  return [...Array<GridRow>(firstRow).fill([]), ...rows.map((row) => [...margin, ...row])]
+}
+
+/** An empty cell inside a merged range shows what the range's first cell holds. */
+export function mergedCellValue(
+  { merges, firstRow, firstColumn }: WorkbookSheet,
+  grid: Grid,
+  row: number,
+  column: number,
+): string | null {
+  const value = grid[row]?.[column] ?? null
+  if (toTrimmedText(value)) return value
+  const [r, c] = [row - firstRow, column - firstColumn]
+  const merge = merges.find(
+    (range) =>
+      range.firstRow <= r && r <= range.lastRow && range.firstColumn <= c && c <= range.lastColumn,
+  )
+  if (!merge) return value
+  return grid[firstRow + merge.firstRow]?.[firstColumn + merge.firstColumn] ?? null
+}
+
+/**
+ * The amount as the cell shows it; where that is no plain number, as in "(300.00)" or "¥1,234.50",
+ * the number behind it. A cell without either gives its text.
+ */
+export function amountCell(sheet: WorkbookSheet, row: number, column: number): number | string {
+  const [r, c] = [row - sheet.firstRow, column - sheet.firstColumn]
+  const shown = parseNumberOrKeepText(sheet.rows[r]?.[c])
+  const held = sheet.values[r]?.[c]
+  if (typeof held !== 'number') return shown
+  if (typeof shown !== 'number') return roundMoney(held)
+  // One of Excel's own formats tells a negative amount only by its colour.
+  return held < 0 && shown > 0 ? -shown : shown + 0
+}
+
+/** Empty cells and texts count 0; a formula that gave no amount must not pass for one of them. */
+export function readAmount(sheet: WorkbookSheet, row: number, column: number): number {
+  assertCellHasResult(sheet, row, column)
+  return parseNumberLoose(amountCell(sheet, row, column))
+}
+
+export function assertCellHasResult(sheet: WorkbookSheet, row: number, column: number) {
+  const failed = sheet.failedCells.find(
+    (cell) => cell.row + sheet.firstRow === row && cell.column + sheet.firstColumn === column,
+  )
+  if (!failed) return
+  const cell = `工作表“${sheet.name}”的 ${columnLetters(column)}${row + 1} 单元格`
+  throw new Error(
+    failed.error
+      ? `${cell}是公式错误 ${failed.error}，读不出金额。请在 Excel 中改正并保存后重试`
+      : `${cell}的公式没有保存计算结果，读不出金额。请用 Excel 打开并重新保存后重试`,
+  )
+}
+
+/** The leftmost column that bears one of the names; -1 without any. */
+export function findHeaderColumn(headers: GridRow, names: readonly string[]): number {
+  const wanted = names.map(normalizeHeaderText)
+  return headers.findIndex((header) => header && wanted.includes(normalizeHeaderText(header)))
+}
+
+export function findHeaderRowContainingAll(grid: Grid, names: readonly string[]): number {
+  return grid.findIndex((row) => names.every((name) => findHeaderColumn(row, [name]) >= 0))
+}
+
+/** A is 0, AC is 28. */
+export function columnIndex(letters: string): number {
+  return [...letters].reduce((count, letter) => count * 26 + letter.charCodeAt(0) - 64, 0) - 1
+}
+
+export function columnLetters(index: number): string {
+  const last = String.fromCharCode(65 + (index % 26))
+  return index < 26 ? last : columnLetters(Math.floor(index / 26) - 1) + last
+}

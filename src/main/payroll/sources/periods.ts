@@ -1,0 +1,87 @@
+import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
+import {
+  describeSourcePeriods,
+  validateMonthlyPayrollSourcePeriods,
+} from '../../../shared/payroll/source-periods.ts'
+import type { SourcePeriodInspection } from '../../../shared/payroll/sources.ts'
+import {
+  formatPeriodZh,
+  type Period,
+  parsePeriodParts,
+  payrollPeriodKey,
+  periodOfDate,
+  samePeriod,
+} from '../../../shared/periods.ts'
+import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
+import {
+  assertSalaryTablesAtTargetPeriod,
+  type SalaryTablePeriodSummary,
+} from '../../../shared/worksheets/salary-tables.ts'
+import { findWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
+import { now } from '../../app/clock.ts'
+import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
+import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
+import { parseSocialSecurityWorkbook } from './declaration.ts'
+import { parseTaxWorkbook } from './tax-file.ts'
+
+/** Reads only the files: the workflows check the salary tables. */
+export async function inspectMonthlyPayrollSourcePeriods(
+  input?: MonthlyPayrollInput,
+): Promise<SourcePeriodInspection> {
+  const period = assertCurrentPayrollPeriod(input)
+  const { socialSecurityWorkbookPath: socialPath, taxWorkbookPath: taxPath } = input ?? {}
+  const [socialSecurity, tax] = await Promise.all([
+    socialPath ? parseSocialSecurityWorkbook(socialPath, payrollPeriodKey(period)) : undefined,
+    taxPath ? parseTaxWorkbook(taxPath) : undefined,
+  ])
+  validateMonthlyPayrollSourcePeriods(period, socialSecurity, tax)
+  return describeSourcePeriods(period, socialSecurity, tax)
+}
+
+/** The month of the input, which can only be the one of the calendar. */
+export function assertCurrentPayrollPeriod(input?: MonthlyPayrollInput): Period {
+  const today = periodOfDate(now())
+  if (!samePeriod(periodOfInput(input), today))
+    throw new Error(`工资报账只能处理当月业务，请切回${formatPeriodZh(today)}。`)
+  return today
+}
+
+export function periodOfInput(input?: MonthlyPayrollInput): Period {
+  const today = periodOfDate(now())
+  return { year: Number(input?.year ?? today.year), month: Number(input?.month ?? today.month) }
+}
+
+export function assertIntegratedTablesMatchPeriod(db: Connection, period: Period) {
+  const summaries = SALARY_WORKSHEET_NAMES.map((name) => summarizeSalaryTablePeriods(db, name))
+  assertSalaryTablesAtTargetPeriod(summaries, period)
+}
+
+export function summarizeSalaryTablePeriods(
+  db: Connection,
+  worksheetName: string,
+): SalaryTablePeriodSummary {
+  const worksheet = getWorksheetByName(worksheetName)
+  const year = findWorksheetColumn(worksheet, '业务年度')
+  const month = findWorksheetColumn(worksheet, '月份')
+  if (!year || !month) throw new Error(`${worksheetName}缺少业务年度或月份字段，不能校验工资期间。`)
+
+  const groups = db.all(`
+    SELECT ${quoteIdentifier(year.columnName)} AS year, ${quoteIdentifier(month.columnName)} AS month,
+      COUNT(*) AS rowCount
+    FROM ${tableNameOf(worksheet)}
+    GROUP BY 1, 2`)
+  const summary: SalaryTablePeriodSummary = {
+    worksheetName,
+    totalRows: 0,
+    invalidRows: 0,
+    periods: [],
+  }
+  for (const group of groups) {
+    const period = parsePeriodParts(group.year, group.month)
+    const rowCount = Number(group.rowCount)
+    summary.totalRows += rowCount
+    if (period) summary.periods.push({ ...period, rowCount })
+    else summary.invalidRows += rowCount
+  }
+  return summary
+}

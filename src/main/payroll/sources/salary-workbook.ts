@@ -1,0 +1,151 @@
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { parseNumberLoose, roundMoney } from '../../../shared/money.ts'
+import type { ParsedSalaryWorkbook, SalaryWorkbookPerson } from '../../../shared/payroll/sources.ts'
+import { isIdCard18, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
+import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
+import {
+  amountCell,
+  columnIndex,
+  type Grid,
+  readAmount,
+  readWorkbookForParsing,
+  sheetToRowArrays,
+} from './grid.ts'
+
+export const ACTIVE_SHEET_NAME = '公办在职'
+
+/** The layout is fixed: no header is looked up. */
+type Columns = Record<string, string>
+
+const [NUMBER, ID_CARD, ACCOUNT, NAME] = ['A', 'C', 'D', 'E'].map(columnIndex)
+
+const ACTIVE_PERSON_COLUMNS: Columns = {
+  岗位工资: 'F',
+  薪级工资: 'G',
+  基本补发: 'H',
+  '教（工）龄补贴': 'J',
+  岗位津贴: 'K',
+  生活补贴: 'L',
+  绩效补发: 'M',
+  基础性绩效工资: 'N',
+  乡镇补贴: 'O',
+  农村教师补贴: 'O',
+  边远补贴: 'P',
+  边远乡镇补贴: 'P',
+  住房补贴: 'Q',
+  交通费: 'R',
+  应发工资: 'S',
+  养老保险缴费: 'T',
+  职业年金缴费: 'U',
+  医疗保险: 'V',
+  失业保险: 'W',
+  公积金: 'X',
+  当月个人所得税: 'Y',
+  代扣合计: 'AB',
+  实发合计: 'AC',
+}
+
+const ACTIVE_TOTAL_COLUMNS: Columns = {
+  岗位工资: 'F',
+  薪级工资: 'G',
+  基本补发: 'H',
+  应发基础工资: 'I',
+  教龄津贴: 'J',
+  岗位津贴: 'K',
+  生活补贴: 'L',
+  绩效补发: 'M',
+  基础性绩效: 'N',
+  乡镇补贴: 'O',
+  边远乡镇补贴: 'P',
+  住房补贴: 'Q',
+  交通补贴: 'R',
+  应发工资合计: 'S',
+  养老保险: 'T',
+  职业年金: 'U',
+  医保大病统筹: 'V',
+  失业保险: 'W',
+  住房公积金: 'X',
+  个税: 'Y',
+  扣款补发: 'Z',
+  补扣工资: 'AA',
+  五险一金: 'AB',
+  实发工资合计: 'AC',
+  人数: 'A',
+}
+
+const SURVIVOR_COLUMNS: Columns = { 人数: 'Q', 遗属补助: 'R', 补发数: 'S' }
+const SURVIVOR_PERSON_COLUMNS: Columns = { ...SURVIVOR_COLUMNS, 应发工资小计: 'AC', 实发合计: 'AC' }
+const SURVIVOR_TOTAL_COLUMNS: Columns = { ...SURVIVOR_COLUMNS, 合计: 'AC' }
+
+export async function parseSalaryWorkbook(filePath: string): Promise<ParsedSalaryWorkbook> {
+  const workbook = await readWorkbookForParsing(filePath)
+  const active = findSheet(workbook, ACTIVE_SHEET_NAME)
+  if (!active) throw new Error('工资表缺少“公办在职”工作表')
+  const survivors = findSheet(workbook, '遗补') ?? findSheet(workbook, '遗属补助')
+  const hasSurvivors = survivors?.rows.some((row) => row.some(Boolean))
+  return {
+    active: summarizeActiveWorkbookTotals(active),
+    survivor: survivors && hasSurvivors ? summarizeSurvivorWorkbookTotals(survivors) : {},
+    activePeople: readActiveWorkbookPeople(active),
+    survivorPeople: survivors ? readSurvivorWorkbookPeople(survivors) : [],
+  }
+}
+
+/** The lowest one, for subtotals stand above it; -1 without any. */
+export function findLastTotalRow(grid: Grid, column = NAME): number {
+  return grid.findLastIndex((row) => withoutBlanks(row[column]).includes('合计'))
+}
+
+function summarizeActiveWorkbookTotals(sheet: WorkbookSheet) {
+  const row = findLastTotalRow(sheetToRowArrays(sheet))
+  if (row < 0) throw new Error('公办在职表未找到“合计”行')
+  return readAmounts(sheet, row, ACTIVE_TOTAL_COLUMNS)
+}
+
+function summarizeSurvivorWorkbookTotals(sheet: WorkbookSheet) {
+  const row = findLastTotalRow(sheetToRowArrays(sheet))
+  if (row < 0) throw new Error('遗补表未找到“合计”行')
+  const totals = readAmounts(sheet, row, SURVIVOR_TOTAL_COLUMNS)
+  return { ...totals, 人数: totals.人数 || readAmount(sheet, row, NUMBER) }
+}
+
+function readActiveWorkbookPeople(sheet: WorkbookSheet): SalaryWorkbookPerson[] {
+  return readPeople(sheet, (row) => {
+    const amounts = readAmounts(sheet, row, ACTIVE_PERSON_COLUMNS)
+    return {
+      序号: parseNumberLoose(amountCell(sheet, row, NUMBER)),
+      ...amounts,
+      其他一: roundMoney(amounts.乡镇补贴 + amounts.边远补贴),
+    }
+  })
+}
+
+function readSurvivorWorkbookPeople(sheet: WorkbookSheet): SalaryWorkbookPerson[] {
+  return readPeople(sheet, (row) => readAmounts(sheet, row, SURVIVOR_PERSON_COLUMNS))
+}
+
+function readPeople(
+  sheet: WorkbookSheet,
+  readValues: (row: number) => Record<string, number>,
+): SalaryWorkbookPerson[] {
+  return sheetToRowArrays(sheet).flatMap((cells, row) => {
+    const name = toTrimmedText(cells[NAME])
+    if (!name || name.includes('合计') || !isIdCard18(cells[ID_CARD])) return []
+    return {
+      idCard: normalizeIdCardKey(cells[ID_CARD]),
+      name,
+      account: toTrimmedText(cells[ACCOUNT]),
+      rowNumber: row + 1,
+      values: readValues(row),
+    }
+  })
+}
+
+function readAmounts(sheet: WorkbookSheet, row: number, columns: Columns): Record<string, number> {
+  return Object.fromEntries(
+    Object.entries(columns).map(([item, letters]) => [
+      item,
+      readAmount(sheet, row, columnIndex(letters)),
+    ]),
+  )
+}

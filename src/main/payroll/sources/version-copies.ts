@@ -1,0 +1,51 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, open, readFile, stat } from 'node:fs/promises'
+import path from 'node:path'
+import type { SourceVersionKind } from '../../../shared/payroll/sources.ts'
+import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { now } from '../../app/clock.ts'
+import { guardDevIsolatedPath } from '../../app/development/index.ts'
+import { replaceFile } from '../../app/files.ts'
+import { tempRootPath } from '../../app/instance/index.ts'
+
+export async function hashSourceFile(filePath: string): Promise<{ size: number; sha256: string }> {
+  const stats = await stat(guardDevIsolatedPath(filePath))
+  if (!stats.isFile()) throw new Error(`源文件不是普通文件：${filePath}`)
+  const hash = createHash('sha256')
+  await using file = await open(filePath)
+  for await (const chunk of file.createReadStream({ autoClose: false })) hash.update(chunk)
+  return { size: stats.size, sha256: hash.digest('hex') }
+}
+
+/** Makes our own copy of the content with this digest and answers its path. */
+export async function archiveSourceVersionCopy(
+  period: Period,
+  kind: SourceVersionKind,
+  sourcePath: string,
+  sha256: string,
+): Promise<string> {
+  const sourceName = path.basename(sourcePath)
+  const content = await readFile(sourcePath)
+  if (createHash('sha256').update(content).digest('hex') !== sha256)
+    throw new Error(`“${sourceName}”在读取期间被改动，请保存并关闭该文件后重试`)
+
+  const folder = tempRootPath('source-versions', payrollPeriodKey(period), kind)
+  await mkdir(folder, { recursive: true })
+  const prefix = `${archiveStamp()}_${sha256.slice(0, 12)}`
+  const name = sourceName.replace(/[\\/:*?"<>|]/g, '_')
+  let target = path.join(folder, `${prefix}_${name}`)
+  for (let counter = 1; existsSync(target); counter++)
+    target = path.join(folder, `${prefix}_${counter}_${name}`)
+  replaceFile(target, content)
+  return target
+}
+
+export async function isIntactCopy(archivePath: string, sha256: string): Promise<boolean> {
+  return existsSync(archivePath) && (await hashSourceFile(archivePath)).sha256 === sha256
+}
+
+/** UTC, down to hundredths of a second: 20250310_013000_25. */
+function archiveStamp() {
+  return now().toISOString().slice(0, 22).replace(/[-:]/g, '').replace(/[T.]/g, '_')
+}
