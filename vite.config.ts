@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
+import { OLDEST_BROWSER_VERSION } from './src/shell/find-browser.ts'
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src/ui'),
@@ -8,7 +9,7 @@ export default defineConfig({
   build: {
     outDir: '../../dist',
     emptyOutDir: true,
-    target: 'esnext',
+    target: `chrome${OLDEST_BROWSER_VERSION}`,
     // The pages come from this machine's disk: fewer, larger files start faster.
     chunkSizeWarningLimit: 5000,
   },

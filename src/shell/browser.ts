@@ -1,8 +1,10 @@
-import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
-import { findBrowser, missingBrowser } from './find-browser.ts'
+import { parseJsonRecord } from '../shared/json.ts'
+import { startFirstBrowser } from './find-browser.ts'
+
+const longestStartMs = 60_000
 
 /** False on a Linux machine without a display: windows then run unseen. */
 export function hasDisplay() {
@@ -25,12 +27,9 @@ export interface BrowserWindowOptions {
  */
 export async function openBrowserWindow(options: BrowserWindowOptions): Promise<Page> {
   const { title, profileFolder, width, height, isVisible, switches = [] } = options
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error(missingBrowser)
   await prepareProfile(profileFolder)
   const isRoot = process.getuid?.() === 0
   const context = await launch(profileFolder, {
-    executablePath,
     headless: !isVisible,
     viewport: isVisible ? null : { width, height },
     locale: 'zh-CN',
@@ -55,21 +54,34 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
   return context.pages()[0] ?? context.waitForEvent('page')
 }
 
-async function launch(...settings: Parameters<typeof chromium.launchPersistentContext>) {
-  try {
-    return await chromium.launchPersistentContext(...settings)
-  } catch (cause) {
-    throw new Error('浏览器没有启动，窗口无法打开。请重新启动电脑后再试', { cause })
-  }
+type LaunchSettings = Parameters<typeof chromium.launchPersistentContext>[1]
+
+async function launch(profileFolder: string, settings: LaunchSettings) {
+  const { context } = await startFirstBrowser(async (executablePath) => {
+    const context = await chromium.launchPersistentContext(profileFolder, {
+      ...settings,
+      executablePath,
+      timeout: longestStartMs,
+    })
+    const version = () => context.browser()?.version() ?? ''
+    return { context, version, close: () => context.close() }
+  })
+  return context
 }
 
-/** The browser must not offer to keep the program's passwords or to translate its pages. */
+/** The browser must not keep passwords or what is typed into forms, nor offer to translate. */
 async function prepareProfile(profileFolder: string) {
-  const preferences = join(profileFolder, 'Default', 'Preferences')
-  if (existsSync(preferences)) return
-  await mkdir(dirname(preferences), { recursive: true })
-  await writeFile(
-    preferences,
-    JSON.stringify({ credentials_enable_service: false, translate: { enabled: false } }),
+  const file = join(profileFolder, 'Default', 'Preferences')
+  const stored = parseJsonRecord(await readFile(file, 'utf8').catch(() => ''))
+  const preferences = {
+    ...stored,
+    credentials_enable_service: false,
+    autofill: { enabled: false, profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
+  }
+  await mkdir(dirname(file), { recursive: true })
+  // On a full disk the window opens all the same.
+  await writeFile(file, JSON.stringify(preferences)).catch((error) =>
+    console.warn('[browser] 浏览器设置没有保存', error),
   )
 }

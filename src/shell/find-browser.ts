@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 
 const windowsBrowsers = [
@@ -8,9 +8,47 @@ const windowsBrowsers = [
 ]
 const linuxBrowsers = ['chromium', 'chromium-browser', 'google-chrome', 'microsoft-edge']
 
-/** The installed browser that shows the program's windows. */
-export function findBrowser() {
-  return browserCandidates(process.platform, process.env).find((path) => existsSync(path))
+/** The pages use nothing newer. */
+export const OLDEST_BROWSER_VERSION = 120
+
+interface StartedBrowser {
+  version(): string
+  close(): Promise<void>
+}
+
+/** The installed browser that is tried first. */
+export function findBrowser(): string | undefined {
+  return installedBrowsers()[0]
+}
+
+/** Tries one installed browser after another, until one starts that is new enough. */
+export async function startFirstBrowser<Started extends StartedBrowser>(
+  start: (executablePath: string) => Promise<Started>,
+  browsers = installedBrowsers(),
+): Promise<Started> {
+  let failure = new Error(missingBrowser)
+  let tooOld: Error | undefined
+  for (const executablePath of browsers) {
+    try {
+      const browser = await start(executablePath)
+      const version = Number.parseInt(browser.version(), 10)
+      if (!(version < OLDEST_BROWSER_VERSION)) return browser
+      tooOld ??= new Error(
+        `浏览器版本太旧（${version}），程序需要 ${OLDEST_BROWSER_VERSION} 或更新的版本。请更新 Microsoft Edge 或 Google Chrome，然后重新启动程序`,
+      )
+      await browser.close()
+    } catch (cause) {
+      console.warn(`[browser] ${executablePath} 没有启动`, cause)
+      failure = new Error('浏览器没有启动，窗口无法打开。请重新启动电脑后再试', { cause })
+    }
+  }
+  throw tooOld ?? failure
+}
+
+/** Each one once, however many links lead to it. */
+function installedBrowsers(): string[] {
+  const paths = browserCandidates(process.platform, process.env).filter((path) => existsSync(path))
+  return [...Map.groupBy(paths, (path) => realpathSync(path)).values()].map(([first]) => first)
 }
 
 export function browserCandidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): string[] {

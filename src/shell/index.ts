@@ -7,6 +7,7 @@ import { windowClipboard } from './clipboard.ts'
 import { systemKeyStore } from './key-store.ts'
 import { linuxSystem } from './linux/system.ts'
 import { type BrowserMainWindow, openMainWindow } from './main-window.ts'
+import { oneDialogAtATime } from './one-dialog.ts'
 import { pictureFile, savePicture } from './picture.ts'
 import { createSecureStorage } from './secure-storage.ts'
 import { type InstanceLock, lockInstance } from './single-instance.ts'
@@ -20,11 +21,12 @@ const longestCloseMs = 5000
 
 /**
  * The real browser and operating system. The process that started this one (`scripts/start.ts`)
- * hears of a relaunch, and when it ends, so does this one.
+ * hears of an orderly end and of a relaunch, and when it ends, so does this one.
  */
 export function createShell(startArguments: readonly string[]): Shell {
   const system = process.platform === 'win32' ? windowsSystem() : linuxSystem()
   const { businessDrive, desktop, userSettings, ...abilities } = system
+  const dialogs = oneDialogAtATime(system)
   const events = new EventEmitter()
   let userData = userSettings
   let lock: InstanceLock | undefined
@@ -41,7 +43,7 @@ export function createShell(startArguments: readonly string[]): Shell {
     // Not through the console, whose lines also go to the daily log.
     if (isPrinted || !hasDisplay())
       process.stdout.write(`\n${[title, message, detail].filter(Boolean).join('\n')}\n\n`)
-    const pressed = abilities.showMessageBox(box, closing)
+    const pressed = dialogs.showMessageBox(box, closing)
     // Whoever can read it in the terminal has been told, even if no box opens.
     return isPrinted && buttons.length === 1 ? pressed.catch(() => 0) : pressed
   }
@@ -72,7 +74,7 @@ export function createShell(startArguments: readonly string[]): Shell {
     lock?.release()
     const end = () => process.exit()
     // On Windows the message would be lost if the process ended before it is out.
-    if (relaunchArguments && process.send) process.send({ relaunchArguments }, end)
+    if (process.connected) process.send?.({ relaunchArguments }, end)
     else end()
   }
 
@@ -80,6 +82,7 @@ export function createShell(startArguments: readonly string[]): Shell {
 
   return {
     ...abilities,
+    ...dialogs,
     // Whoever names a development copy of the data never works on the real one.
     isPackaged: process.env.PAYROLL_DEV_DATA_ROOT === undefined,
     programName,

@@ -161,6 +161,32 @@ test('the page stays where it is and opens no other window', async () => {
   assert.equal(page.context().pages().length, 1)
 })
 
+test('the browser’s own keys do nothing, and its menu shows only for text', async () => {
+  await page.evaluate(() => {
+    document.body.innerHTML = '<p><b>选中的字</b><i>别的字</i></p><input><input type="checkbox">'
+    const allowed: string[] = []
+    Object.assign(globalThis, { allowed })
+    addEventListener('keydown', ({ defaultPrevented, code }) => {
+      if (!defaultPrevented && !/^(Control|Alt|Shift)/.test(code)) allowed.push(code)
+    })
+    addEventListener('contextmenu', (click) => {
+      if (!click.defaultPrevented) allowed.push((click.target as Element).outerHTML)
+      click.preventDefault()
+    })
+    getSelection()?.selectAllChildren(document.querySelector('b') as Element)
+  })
+  for (const place of ['b', 'i', '[type=checkbox]', 'input'])
+    await page.locator(place).first().click({ button: 'right' })
+  const keys = 'F5 Control+F5 Control+r Control+Shift+R Control+s Control+u Control+p Alt+ArrowLeft'
+  for (const key of [...keys.split(' '), 'Control+c', 'r']) await page.keyboard.press(key)
+  assert.deepEqual(await page.evaluate('allowed'), [
+    '<b>选中的字</b>',
+    '<input autocomplete="off">',
+    'KeyC',
+    'KeyR',
+  ])
+})
+
 test('files are shown from safe-file addresses, in frames through the window’s own', async () => {
   const width = await page.evaluate(async () => {
     const picture = new Image()

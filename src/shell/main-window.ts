@@ -1,5 +1,6 @@
 import type { CDPSession, Page } from 'playwright-core'
 import { openBrowserWindow } from './browser.ts'
+import { behaveLikeDesktopProgram } from './desktop-manners.ts'
 import type { MainWindow, MainWindowOptions } from './types.ts'
 import { answerWindow, type WindowAnswers } from './window-requests.ts'
 
@@ -40,6 +41,7 @@ export async function openMainWindow(
     origin: new URL(window.pageAddress).origin,
   })
   await answerWindow(window, options, surroundings)
+  await page.addInitScript(behaveLikeDesktopProgram)
   await page.addInitScript(preparePage, {
     startArguments: options.bridgeArguments,
     fixedTitle: options.followsPageTitle ? undefined : options.title,

@@ -1,14 +1,16 @@
+import { fromHex, toHex } from '../bytes.ts'
+
 const ROUNDS = 600_000
 
 /** Salted, and slow on purpose: passwords of a few digits are soon guessed otherwise. */
 export async function hashSecret(secret: string): Promise<string> {
   const salt = crypto.getRandomValues(new Uint8Array(16))
-  return `${salt.toHex()}:${await derive(secret, salt)}`
+  return `${toHex(salt)}:${await derive(secret, salt)}`
 }
 
 export async function matchesSecret(secret: string, hash: string): Promise<boolean> {
   const [salt, derived] = hash.split(':')
-  return (await derive(secret, Uint8Array.fromHex(salt))) === derived
+  return (await derive(secret, fromHex(salt))) === derived
 }
 
 async function derive(secret: string, salt: Uint8Array<ArrayBuffer>): Promise<string> {
@@ -24,5 +26,5 @@ async function derive(secret: string, salt: Uint8Array<ArrayBuffer>): Promise<st
     key,
     256,
   )
-  return new Uint8Array(bits).toHex()
+  return toHex(new Uint8Array(bits))
 }

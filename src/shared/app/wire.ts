@@ -1,3 +1,5 @@
+import { fromBase64, toBase64 } from '../bytes.ts'
+
 /**
  * Values between core and pages: JSON, which would turn an undefined list entry into null, a date
  * into text and bytes into an object. Such values travel beside the JSON and are put back.
@@ -9,7 +11,7 @@ const revive = {
   number: Number,
   bigint: BigInt,
   date: (text: string) => new Date(Number(text)),
-  bytes: (text: string) => Uint8Array.fromBase64(text),
+  bytes: fromBase64,
 }
 
 export function toWire(value: unknown): string {
@@ -60,6 +62,6 @@ function markOf(value: unknown): [keyof typeof revive, string] | undefined {
   if (typeof value === 'number' && !Number.isFinite(value)) return ['number', String(value)]
   if (typeof value === 'bigint') return ['bigint', String(value)]
   if (value instanceof Date) return ['date', String(value.getTime())]
-  if (value instanceof Uint8Array) return ['bytes', value.toBase64()]
+  if (value instanceof Uint8Array) return ['bytes', toBase64(value)]
   return undefined
 }

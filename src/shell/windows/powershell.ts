@@ -1,9 +1,19 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 
-type Script = 'file-dialog' | 'message-box' | 'open-path' | 'write-shortcut'
+const WAITS_FOR_USER = undefined
+
+/** Every script, with the time after which it is ended. */
+const TIME_LIMITS_MS = {
+  'file-dialog': WAITS_FOR_USER,
+  'message-box': WAITS_FOR_USER,
+  'open-path': 30_000,
+  'write-shortcut': 30_000,
+}
+
+type Script = keyof typeof TIME_LIMITS_MS
 
 /**
  * Runs one of the program's own PowerShell scripts. What it works on goes in as JSON on standard
@@ -16,24 +26,52 @@ export async function runPowerShell<Answer>(
 ): Promise<Answer> {
   const powershell = spawn(windowsPowerShell(process.env), powerShellArguments(script), {
     windowsHide: true,
-    stdio: ['pipe', 'pipe', 'ignore'],
     // Started from a newer PowerShell, this one would look for its own commands in that one's folders.
     env: { ...process.env, PSModulePath: undefined },
     signal,
   })
-  const ended = once(powershell, 'close')
-  powershell.stdin.on('error', () => {
+  try {
+    return await askScript(powershell, request, TIME_LIMITS_MS[script])
+  } catch (error) {
+    if (!signal?.aborted) console.error(`[powershell] ${script} 失败`, error)
+    throw error
+  }
+}
+
+/** A failure's cause holds what the script wrote to its error output. */
+export async function askScript<Answer>(
+  script: ChildProcessWithoutNullStreams,
+  request: object,
+  limitMs?: number,
+): Promise<Answer> {
+  const limit = limitMs === undefined ? undefined : AbortSignal.timeout(limitMs)
+  const errorOutput: Buffer[] = []
+  script.stderr.on('data', (chunk) => errorOutput.push(chunk))
+  script.stdin.on('error', () => {
     // It ended before it had read everything; its answer says why.
   })
-  powershell.stdin.end(asciiJson(request))
-  const output = await Promise.all([text(powershell.stdout), ended]).then(
-    ([answer]) => answer,
-    () => '',
-  )
-  if (!output) throw new Error('Windows PowerShell 没有回应，请确认系统允许运行它')
-  const { value, error } = JSON.parse(output)
-  if (error) throw new Error(error)
-  return value
+  script.stdin.end(asciiJson(request))
+
+  let answer: { value: Answer; error?: string }
+  try {
+    const [output] = await Promise.all([
+      text(script.stdout),
+      once(script, 'close', { signal: limit }),
+    ])
+    answer = JSON.parse(output)
+  } catch (failure) {
+    script.kill()
+    // In the system's own code page: on the users' machines the Chinese one.
+    const said = new TextDecoder('gbk').decode(Buffer.concat(errorOutput)).trim()
+    throw new Error(
+      limit?.aborted
+        ? 'Windows PowerShell 长时间没有回应，已将它停止。请稍后重试'
+        : 'Windows PowerShell 没有回应，请确认系统允许运行它',
+      { cause: said ? new Error(said) : failure },
+    )
+  }
+  if (answer.error) throw new Error(answer.error)
+  return answer.value
 }
 
 /** By its full path: the one of the system, whatever PATH says. */

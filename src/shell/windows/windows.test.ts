@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { browserCandidates } from '../find-browser.ts'
 import { registeredFolder } from './desktop-folder.ts'
 import { dialogFilter } from './dialogs.ts'
-import { asciiJson, powerShellArguments, windowsPowerShell } from './powershell.ts'
+import { asciiJson, askScript, powerShellArguments, windowsPowerShell } from './powershell.ts'
 import { shortcutTarget } from './shortcut-target.ts'
 
 test('PowerShell gets a fixed command; text from outside travels as plain ASCII data', () => {
@@ -26,6 +28,22 @@ test('PowerShell gets a fixed command; text from outside travels as plain ASCII 
   const json = asciiJson(hostile)
   assert.match(json, /^[\x20-\x7e]+$/)
   assert.deepEqual(JSON.parse(json), hostile)
+})
+
+test('a script that hangs is ended, and one that fails leaves its reason', async () => {
+  const script = (code: string) => spawn(process.execPath, ['-e', code])
+  assert.equal(await askScript(script('process.stdin.pipe(process.stdout)'), { value: '甲' }), '甲')
+
+  await assert.rejects(askScript(script('console.error("not allowed")'), {}), {
+    message: /没有回应，请确认系统允许运行它/,
+    cause: new Error('not allowed'),
+  })
+
+  const hanging = script('setInterval(() => {}, 1000)')
+  await Promise.all([
+    assert.rejects(askScript(hanging, {}, 50), /长时间没有回应/),
+    once(hanging, 'exit'),
+  ])
 })
 
 test('the PowerShell scripts are plain ASCII, which every code page reads alike', () => {
