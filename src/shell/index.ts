@@ -12,6 +12,7 @@ import { pictureFile, savePicture } from './picture.ts'
 import { createSecureStorage } from './secure-storage.ts'
 import { type InstanceLock, lockInstance } from './single-instance.ts'
 import type { MessageBox, RequestAnswer, Shell } from './types.ts'
+import { createViews } from './views/index.ts'
 import { windowsSystem } from './windows/system.ts'
 
 const projectFolder = resolve(import.meta.dirname, '../..')
@@ -37,6 +38,12 @@ export function createShell(startArguments: readonly string[]): Shell {
     throw new Error('程序正在启动，请稍候')
   }
   let answerSafeFile = async (_request: Request) => new Response(undefined, { status: 404 })
+  const secureStorage = createSecureStorage(systemKeyStore)
+  const { views, requestInPartition } = createViews({
+    profilesFolder: () => join(userData, 'partitions'),
+    secureStorage,
+    showOpenDialog: abilities.showOpenDialog,
+  })
 
   function showMessageBox(box: MessageBox, closing?: AbortSignal) {
     const { title, message, detail, isPrinted, buttons } = box
@@ -70,7 +77,8 @@ export function createShell(startArguments: readonly string[]): Shell {
     if (isQuitting) return
     isQuitting = true
     events.emit('before-quit')
-    await Promise.race([window?.close().catch(() => {}), sleep(longestCloseMs)])
+    const closed = Promise.allSettled([window?.close(), views.closeAll()])
+    await Promise.race([closed, sleep(longestCloseMs)])
     lock?.release()
     const end = () => process.exit()
     // On Windows the message would be lost if the process ended before it is out.
@@ -137,6 +145,8 @@ export function createShell(startArguments: readonly string[]): Shell {
     answerSafeFiles(answer) {
       answerSafeFile = answer
     },
+    views,
+    requestInPartition,
 
     showMessageBox: (box) => showMessageBox(box),
     showErrorBox,
@@ -152,7 +162,7 @@ export function createShell(startArguments: readonly string[]): Shell {
         await closed
       }
     },
-    secureStorage: createSecureStorage(systemKeyStore),
+    secureStorage,
     clipboard: windowClipboard(() => window?.page),
   }
 }

@@ -1,3 +1,5 @@
+import type { EmbeddedViews, PartitionAnswer, PartitionRequest } from './views/types.ts'
+
 /**
  * Everything the rest of the program knows of browser and operating system. `index.ts` binds it to
  * the real ones; tests start the same core with a scripted one.
@@ -27,6 +29,10 @@ export interface Shell {
   answerRequests(answer: RequestAnswer): void
   /** Answers the pages' `safe-file:` addresses. */
   answerSafeFiles(answer: (request: Request) => Promise<Response>): void
+
+  readonly views: EmbeddedViews
+  /** Sends an HTTP request with the cookies of a `persist:` partition's views. */
+  requestInPartition(partition: string, request: PartitionRequest): Promise<PartitionAnswer>
 
   /** The boxes and dialogs also work before any window exists. */
   showErrorBox(title: string, text: string): Promise<void>

@@ -66,7 +66,9 @@ const shell = createScriptedShell({
   async onAction(action) {
     hasQuit ||= action.kind === 'quit'
     await test.call('act', action)
-    if (action.kind === 'quit') process.exit()
+    if (action.kind !== 'quit') return
+    await shell.views.closeAll()
+    process.exit()
   },
 })
 

@@ -24,6 +24,8 @@ export interface TestCoreOptions {
   dialogs?: readonly DialogAnswer[]
   packaged?: boolean
   secureStorage?: boolean
+  /** The HTML that embedded views get for these addresses, in place of the network's. */
+  outsidePages?: Record<string, string>
 }
 
 export interface TestCore {

@@ -13,6 +13,7 @@ import type {
   SaveDialog,
   Shell,
 } from '../../src/shell/types.ts'
+import { createViews } from '../../src/shell/views/index.ts'
 
 /**
  * The answer to one dialog or message box: the chosen path or paths, the pressed button's index or
@@ -43,6 +44,8 @@ export interface ScriptedShellOptions {
   args?: readonly string[]
   /** Answers in order; once they are used up every dialog is cancelled. */
   dialogs?: readonly DialogAnswer[]
+  /** The HTML that embedded views get for these addresses, in place of the network's. */
+  outsidePages?: Record<string, string>
   onAction?: (action: ShellAction) => void
   /** Shows a real window instead of the scripted one. */
   openMainWindow?: (options: MainWindowOptions) => Promise<MainWindow>
@@ -91,7 +94,26 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     }
   }
 
+  const showOpenDialog = async (dialog: OpenDialog) =>
+    chosenPaths(nextAnswer({ kind: 'open', ...dialog }))
+  const secureStorage =
+    options.secureStorage === false
+      ? noSecureStorage
+      : createSecureStorage(keyFile(join(root, 'key-store')))
+
   return {
+    // The views are real: their browser starts when a test first needs it.
+    ...createViews({
+      profilesFolder: () => join(userData, 'partitions'),
+      secureStorage,
+      showOpenDialog,
+      async prepareContext(context) {
+        for (const [address, body] of Object.entries(options.outsidePages ?? {}))
+          await context.route(address, (route) =>
+            route.fulfill({ contentType: 'text/html; charset=utf-8', body }),
+          )
+      },
+    }),
     isPackaged: options.packaged ?? true,
     programName: '青禾工资报账系统',
     programVersion: '1.0.0',
@@ -155,9 +177,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
       return pressedButton(box, nextAnswer({ kind: 'message', ...box }))
     },
     showDuring: (_title, _message, work) => work(),
-    async showOpenDialog(dialog) {
-      return chosenPaths(nextAnswer({ kind: 'open', ...dialog }))
-    },
+    showOpenDialog,
     async showSaveDialog(dialog) {
       return chosenPaths(nextAnswer({ kind: 'save', ...dialog }))[0]
     },
@@ -173,10 +193,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     async writeShortcut(file, shortcut) {
       await writeFile(file, JSON.stringify(shortcut))
     },
-    secureStorage:
-      options.secureStorage === false
-        ? noSecureStorage
-        : createSecureStorage(keyFile(join(root, 'key-store'))),
+    secureStorage,
     clipboard: {
       readText: async () => clipboard,
       async writeText(text) {
