@@ -9,6 +9,7 @@ import { linuxSystem } from './linux/system.ts'
 import { type BrowserMainWindow, openMainWindow } from './main-window.ts'
 import { oneDialogAtATime } from './one-dialog.ts'
 import { pictureFile, savePicture } from './picture.ts'
+import { createPrinting } from './printing/printing.ts'
 import { createSecureStorage } from './secure-storage.ts'
 import { type InstanceLock, lockInstance } from './single-instance.ts'
 import type { MessageBox, RequestAnswer, Shell } from './types.ts'
@@ -26,12 +27,13 @@ const longestCloseMs = 5000
  */
 export function createShell(startArguments: readonly string[]): Shell {
   const system = process.platform === 'win32' ? windowsSystem() : linuxSystem()
-  const { businessDrive, desktop, userSettings, ...abilities } = system
+  const { businessDrive, desktop, userSettings, printers, ...abilities } = system
   const dialogs = oneDialogAtATime(system)
   const events = new EventEmitter()
   let userData = userSettings
   let lock: InstanceLock | undefined
   let window: BrowserMainWindow | undefined
+  const printing = createPrinting(printers, () => window?.page)
   let relaunchArguments: readonly string[] | undefined
   let isQuitting = false
   let answerRequest: RequestAnswer = async () => {
@@ -77,7 +79,7 @@ export function createShell(startArguments: readonly string[]): Shell {
     if (isQuitting) return
     isQuitting = true
     events.emit('before-quit')
-    const closed = Promise.allSettled([window?.close(), views.closeAll()])
+    const closed = Promise.allSettled([window?.close(), views.closeAll(), printing.close()])
     await Promise.race([closed, sleep(longestCloseMs)])
     lock?.release()
     const end = () => process.exit()
@@ -163,6 +165,7 @@ export function createShell(startArguments: readonly string[]): Shell {
       }
     },
     secureStorage,
+    printing,
     clipboard: windowClipboard(() => window?.page),
   }
 }

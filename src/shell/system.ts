@@ -1,3 +1,4 @@
+import type { Printers } from './printing/types.ts'
 import type { MessageBox, Shell } from './types.ts'
 
 export interface Dialogs extends Pick<Shell, 'showOpenDialog' | 'showSaveDialog'> {
@@ -12,6 +13,7 @@ export interface System
   /** The drive that holds the business folders. */
   readonly businessDrive: string
   readonly desktop: string
+  readonly printers: Printers
   /** The program's place among the current user's settings. */
   readonly userSettings: string
 }

@@ -1,3 +1,4 @@
+import type { Printing } from './printing/types.ts'
 import type { EmbeddedViews, PartitionAnswer, PartitionRequest } from './views/types.ts'
 
 /**
@@ -48,6 +49,7 @@ export interface Shell {
   openPath(path: string): Promise<string>
   readShortcut(file: string): Promise<Shortcut>
   writeShortcut(file: string, shortcut: Shortcut): Promise<void>
+  readonly printing: Printing
   readonly secureStorage: SecureStorage
   readonly clipboard: Clipboard
 }

@@ -44,6 +44,7 @@ export async function openBusiness(
   ensureBusinessFolders()
   const db = await getDatabase()
   const close = async () => {
+    await shell.printing.close()
     await closeDatabase()
     await rm(root, { recursive: true, force: true })
   }

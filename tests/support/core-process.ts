@@ -63,6 +63,12 @@ let hasQuit = false
 const shell = createScriptedShell({
   ...settings,
   openMainWindow: settings.hasWindow ? openTestWindow : undefined,
+  mainPage: settings.hasWindow
+    ? {
+        evaluate: (script) => test.call('evaluateInWindow', script),
+        pdf: (options) => test.call('renderWindow', options),
+      }
+    : undefined,
   async onAction(action) {
     hasQuit ||= action.kind === 'quit'
     await test.call('act', action)

@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AppInstance } from '../../src/shared/app/instance.ts'
 import type { AuthSession } from '../../src/shared/app/session.ts'
+import type { Printer } from '../../src/shared/print/printers.ts'
+import type { BrowserPage, PrinterJob } from '../../src/shell/printing/types.ts'
 import type { MainWindow, MainWindowOptions } from '../../src/shell/types.ts'
 import type { Peer } from './peer.ts'
 import { defaultPassword, RunningCore } from './running-core.ts'
@@ -22,6 +24,8 @@ export interface TestCoreOptions {
   args?: readonly string[]
   /** Answers to dialogs and message boxes, in order; further ones are cancelled. */
   dialogs?: readonly DialogAnswer[]
+  /** `TEST_PRINTERS` unless given. */
+  printers?: readonly Printer[]
   packaged?: boolean
   secureStorage?: boolean
   /** The HTML that embedded views get for these addresses, in place of the network's. */
@@ -45,6 +49,8 @@ export interface TestCore {
   readonly events: readonly { event: string; payload: unknown }[]
   /** The paths the core opened with the system. */
   readonly opened: readonly string[]
+  /** What went to the printers; `readPdfPages` reads a job's PDF. */
+  readonly printed: readonly PrinterJob[]
   /** Every box and dialog the program showed. */
   readonly shown: readonly ShownDialog[]
   queueDialogs(...answers: DialogAnswer[]): Promise<void>
@@ -60,6 +66,7 @@ export interface TestCore {
 }
 
 export interface TestWindow extends MainWindow {
+  readonly page?: BrowserPage
   close(): Promise<void>
 }
 
@@ -79,6 +86,7 @@ export async function driveCore(
   const root = options.root ?? freshRoot()
   const events: { event: string; payload: unknown }[] = []
   const opened: string[] = []
+  const printed: PrinterJob[] = []
   const shown: ShownDialog[] = []
   let current = options
   let latest: RunningCore | undefined
@@ -97,6 +105,7 @@ export async function driveCore(
             window?.send(action.event, action.payload)
           }
           if (action.kind === 'opened') opened.push(action.path)
+          if (action.kind === 'printed') printed.push(action.job)
           if (action.kind === 'shown') shown.push(action.dialog)
           if (action.kind === 'answered')
             current = { ...current, dialogs: current.dialogs?.slice(1) }
@@ -106,6 +115,8 @@ export async function driveCore(
             next.catch(() => {})
           }
         },
+        evaluateInWindow: (script: string) => window?.page?.evaluate(script),
+        renderWindow: (options: Parameters<BrowserPage['pdf']>[0]) => window?.page?.pdf(options),
         async openWindow(options: MainWindowOptions) {
           window = await openWindow?.(options, core.peer, root)
           return { pageId: window?.pageId, pageAddress: window?.pageAddress }
@@ -142,6 +153,7 @@ export async function driveCore(
     },
     events,
     opened,
+    printed,
     shown,
     request,
     login: (username = 'admin') =>

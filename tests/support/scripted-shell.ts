@@ -2,6 +2,9 @@ import { EventEmitter } from 'node:events'
 import { cpSync, existsSync, symlinkSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import type { Printer } from '../../src/shared/print/printers.ts'
+import { createPrinting } from '../../src/shell/printing/printing.ts'
+import type { BrowserPage, PrinterJob } from '../../src/shell/printing/types.ts'
 import { createSecureStorage, type KeyStore } from '../../src/shell/secure-storage.ts'
 import { type InstanceLock, lockInstance } from '../../src/shell/single-instance.ts'
 import type {
@@ -14,10 +17,11 @@ import type {
   Shell,
 } from '../../src/shell/types.ts'
 import { createViews } from '../../src/shell/views/index.ts'
+import { emptyPage, scriptedPrinters, TEST_PRINTERS } from './printers.ts'
 
 /**
  * The answer to one dialog or message box: the chosen path or paths, the pressed button's index or
- * text, `null` to cancel.
+ * text, the chosen printer's name, `null` to cancel.
  */
 export type DialogAnswer = string | readonly string[] | number | null
 
@@ -26,11 +30,13 @@ export type ShellAction =
   | { kind: 'event'; event: string; payload: unknown }
   | { kind: 'opened'; path: string }
   | { kind: 'shown'; dialog: ShownDialog }
+  | { kind: 'printed'; job: PrinterJob }
   | { kind: 'answered' }
   | { kind: 'quit'; relaunchArguments?: readonly string[] }
 
 export type ShownDialog =
   | { kind: 'error'; title: string; text: string }
+  | { kind: 'print'; title: string }
   | ({ kind: 'message' } & MessageBox)
   | ({ kind: 'open' } & OpenDialog)
   | ({ kind: 'save' } & SaveDialog)
@@ -46,6 +52,9 @@ export interface ScriptedShellOptions {
   dialogs?: readonly DialogAnswer[]
   /** The HTML that embedded views get for these addresses, in place of the network's. */
   outsidePages?: Record<string, string>
+  printers?: readonly Printer[]
+  /** The page of the real window, for printing. */
+  mainPage?: BrowserPage
   onAction?: (action: ShellAction) => void
   /** Shows a real window instead of the scripted one. */
   openMainWindow?: (options: MainWindowOptions) => Promise<MainWindow>
@@ -194,6 +203,14 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
       await writeFile(file, JSON.stringify(shortcut))
     },
     secureStorage,
+    printing: createPrinting(
+      scriptedPrinters(
+        options.printers ?? TEST_PRINTERS,
+        () => chosenPaths(nextAnswer({ kind: 'print', title: '打印' }))[0],
+        (job) => onAction({ kind: 'printed', job }),
+      ),
+      () => options.mainPage ?? emptyPage,
+    ),
     clipboard: {
       readText: async () => clipboard,
       async writeText(text) {

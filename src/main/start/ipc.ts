@@ -10,6 +10,7 @@ import { registerSitesIpc } from '../app/sites/index.ts'
 import { registerBackupIpc } from '../backup/index.ts'
 import { registerImportWatcherIpc } from '../import-folder/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
+import { registerPrintIpc } from '../print/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
 import { registerWorksheetFieldsIpc } from '../worksheets/fields/index.ts'
@@ -40,6 +41,7 @@ export function registerAppIpc() {
   registerWorkflowIpc(WORKFLOW_REGISTRY)
   registerPayrollSourcesIpc()
   registerImportWatcherIpc()
+  registerPrintIpc()
   registerBackupIpc()
 }
 

@@ -1,61 +1,84 @@
+import type { ChineseFont } from '../print/fonts.ts'
+import type { PrintJobRequest, PrintPageSummary } from '../print/jobs.ts'
+import type { Printer, PrintViewOptions } from '../print/printers.ts'
+import type { PrintSettings } from '../print/settings.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const printRequests = {
-  prewarmMonthlyPayrollPrintSummary: request<LaterRequest>(
-    'monthly-payroll:prewarm-print-summary',
-    { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'sensitive' },
-  ),
-  getSalaryWorkbookPrintPageSummary: request<LaterRequest>(
+  prewarmMonthlyPayrollPrintSummary: request<
+    (sources: Pick<PrintJobRequest, 'salaryWorkbookPath' | 'taxWorkbookPath'>) => void
+  >('monthly-payroll:prewarm-print-summary', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  getSalaryWorkbookPrintPageSummary: request<(job: PrintJobRequest) => PrintPageSummary>(
     'monthly-payroll:salary-print-page-summary',
     { module: 'payroll', permission: 'payroll.view', sensitiveLevel: 'sensitive' },
   ),
-  printSalaryWorkbookHtml: request<LaterRequest>('monthly-payroll:print-salary-html', {
-    module: 'payroll',
-    permission: 'payroll.export',
-    audit: true,
-    sensitiveLevel: 'internal',
-  }),
-  getSalaryWorkbookHtml: request<LaterRequest>('monthly-payroll:get-salary-html', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
-  }),
-  exportSalaryWorkbookPdf: request<LaterRequest>('monthly-payroll:export-salary-pdf', {
-    module: 'payroll',
-    permission: 'payroll.export',
-    audit: true,
-    sensitiveLevel: 'internal',
-  }),
+  printSalaryWorkbookHtml: request<(job: PrintJobRequest) => void>(
+    'monthly-payroll:print-salary-html',
+    {
+      module: 'payroll',
+      permission: 'payroll.export',
+      audit: true,
+      sensitiveLevel: 'internal',
+    },
+  ),
+  getSalaryWorkbookHtml: request<(job: PrintJobRequest) => string>(
+    'monthly-payroll:get-salary-html',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  exportSalaryWorkbookPdf: request<(job: PrintJobRequest) => { pdfPath: string }>(
+    'monthly-payroll:export-salary-pdf',
+    {
+      module: 'payroll',
+      permission: 'payroll.export',
+      audit: true,
+      sensitiveLevel: 'internal',
+    },
+  ),
   exportSalaryExcel: request<LaterRequest>('monthly-payroll:export-salary-excel', {
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,
     sensitiveLevel: 'internal',
   }),
-  getMonthlyPayrollPrintSettings: request<LaterRequest>('monthly-payroll:print-settings:get', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  setMonthlyPayrollPrintSettings: request<LaterRequest>('monthly-payroll:print-settings:set', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  listPrinters: request<LaterRequest>('print:list-printers', {
+  getMonthlyPayrollPrintSettings: request<() => PrintSettings>(
+    'monthly-payroll:print-settings:get',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  setMonthlyPayrollPrintSettings: request<(patch: Partial<PrintSettings>) => PrintSettings>(
+    'monthly-payroll:print-settings:set',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  listPrinters: request<() => Printer[]>('print:list-printers', {
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  listSystemPrintFonts: request<LaterRequest>(
+  listSystemPrintFonts: request<(refresh?: boolean) => ChineseFont[]>(
     'print:list-system-fonts',
     { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
     (refresh = false) => [refresh],
   ),
-  printCurrentView: request<LaterRequest>(
+  printCurrentView: request<(options?: PrintViewOptions) => void>(
     'print:current-view',
     { module: 'payroll', permission: 'payroll.export', audit: true, sensitiveLevel: 'restricted' },
     (options = {}) => [options],

@@ -7,6 +7,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { hasDisplay } from '../browser.ts'
 import type { System } from '../system.ts'
+import { linuxPrinters } from './printers.ts'
 import { windowDialogs } from './window-dialogs.ts'
 
 const projectFolder = resolve(import.meta.dirname, '../../..')
@@ -19,6 +20,7 @@ export function linuxSystem(): System {
     businessDrive,
     desktop: desktops.find((folder) => existsSync(folder)) ?? join(businessDrive, 'desktop'),
     userSettings: join(homedir(), '.config', 'qinghe-payroll'),
+    printers: linuxPrinters,
     openPath,
 
     async readShortcut(file) {

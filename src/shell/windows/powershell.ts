@@ -7,9 +7,11 @@ const WAITS_FOR_USER = undefined
 
 /** Every script, with the time after which it is ended. */
 const TIME_LIMITS_MS = {
+  'chinese-fonts': 20_000,
   'file-dialog': WAITS_FOR_USER,
   'message-box': WAITS_FOR_USER,
   'open-path': 30_000,
+  'print-dialog': WAITS_FOR_USER,
   'write-shortcut': 30_000,
 }
 

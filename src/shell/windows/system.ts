@@ -4,6 +4,7 @@ import type { System } from '../system.ts'
 import { windowsDesktopFolder } from './desktop-folder.ts'
 import { windowsDialogs } from './dialogs.ts'
 import { runPowerShell } from './powershell.ts'
+import { windowsPrinters } from './printers.ts'
 import { shortcutTarget } from './shortcut-target.ts'
 
 export function windowsSystem(): System {
@@ -12,6 +13,7 @@ export function windowsSystem(): System {
     businessDrive: 'D:\\',
     desktop: windowsDesktopFolder(),
     userSettings: join(process.env.APPDATA ?? 'C:\\', 'qinghe-payroll'),
+    printers: windowsPrinters,
 
     openPath: (path) =>
       runPowerShell('open-path', { path }).then(
