@@ -30,7 +30,7 @@ const SYSTEM_FORMATS: [format: RegExp, chinese: string][] = [
 
 /** As a Chinese Excel shows the cell, but with all digits of a long whole number. */
 export function shownText(cell: CellObject, isDate1904: boolean): string {
-  if (cell.t === 's') return withoutTextMarks(cell.w ?? String(cell.v))
+  if (cell.t === 's') return withoutTextMarks(String(cell.v))
   if (hasNoResult(cell)) return ''
   if (cell.t !== 'n' && cell.t !== 'd') return cell.w ?? ''
   const text = formattedText(cell, isDate1904)
@@ -44,9 +44,12 @@ export function hasNoResult(cell: CellObject): boolean {
   return cell.t === 'n' && Number.isNaN(cell.v)
 }
 
-/** Exports keep a long number a text by writing ="001" or a tab beside it; Excel shows 001. */
+/** Exports write ="001" or a tab to keep a number a text, or fill up with NUL; Excel shows 001. */
 function withoutTextMarks(text: string): string {
-  return text.replace(/^\t+|\t+$/g, '').replace(/^="([^"]*)"$/, '$1')
+  return text
+    .replaceAll('\0', '')
+    .replace(/^\t+|\t+$/g, '')
+    .replace(/^="([^"]*)"$/, '$1')
 }
 
 /** Leaves to the reader what it formats right. */

@@ -1,6 +1,7 @@
 import { type CellObject, read, SSF, set_cptable, utils, type WorkSheet } from '@e965/xlsx'
 import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
 import { CHINESE_FORMATS, hasNoResult, shownText } from './cell-text.ts'
+import { isMacroModule, withKnownMacroSheets, withoutMacroModules } from './macro-modules.ts'
 import type { Workbook, WorkbookSheet } from './workbook.ts'
 
 export interface WorkbookReadOptions {
@@ -47,14 +48,16 @@ export async function parseWorkbook(
     isDate1904: book.Workbook?.WBProps?.date1904 ?? false,
     budget: { textLength: 0 },
   }
-  const sheets = book.SheetNames.map((name) => {
+  const sheets = book.SheetNames.flatMap((name, position) => {
     const sheet = book.Sheets[name]
+    if (!sheet && isCompoundFile(bytes) && isMacroModule(bytes, position)) return []
     // The reader leaves out a sheet that fails, without a word.
     if (!sheet) throw new Error('sheet missing')
     return toWorkbookSheet(name, sheet, options)
   })
   // What the reader does not know it takes for a text table, whatever it holds.
-  if (!isArchive && sheets[0]?.rows[0]?.some((text) => text?.includes('\0')))
+  const [firstCells]: Cells = book.Sheets[book.SheetNames[0]]?.['!data'] ?? []
+  if (!isArchive && !isXls(bytes) && firstCells?.some((cell) => String(cell?.v).includes('\0')))
     throw new Error('unknown content')
   return { sheets }
 }
@@ -63,11 +66,22 @@ export function isZip(bytes: Buffer): boolean {
   return bytes.length >= 4 && bytes.toString('latin1', 0, 2) === 'PK'
 }
 
+function isCompoundFile(bytes: Buffer): boolean {
+  return bytes.toString('hex', 0, 8) === 'd0cf11e0a1b11ae1'
+}
+
+/** The oldest ones, and some exports, are bare records without the compound file around them. */
+function isXls(bytes: Buffer): boolean {
+  return isCompoundFile(bytes) || /^090[0248]/.test(bytes.toString('hex', 0, 2))
+}
+
 /** Adds what the reader does not know or would leave out. */
 async function readCheckedSheets(bytes: Buffer): Promise<Map<string, Buffer>> {
   const contents = await readCheckedArchive(bytes)
   for (const [name, content] of contents) {
     if (/worksheets[\\/][^\\/]+\.xml$/i.test(name)) contents.set(name, markMissingResults(content))
+    if (/workbook\.xml$/i.test(name)) contents.set(name, withoutMacroModules(content))
+    if (/workbook\.xml\.rels$/i.test(name)) contents.set(name, withKnownMacroSheets(content))
     if (/styles\.xml$/i.test(name)) contents.set(name, addChineseFormats(content))
   }
   return contents

@@ -10,6 +10,7 @@ import { ZipFile } from 'yazl'
 import { createScriptedShell } from '../../../tests/support/scripted-shell.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 import { useShell } from '../app/environment.ts'
+import { packUncompressed, readCheckedArchive } from './archive.ts'
 import {
   assertSafeImportArchive,
   cellValue,
@@ -81,6 +82,41 @@ test('cells show what a Chinese Excel shows', async () => {
     assert.deepEqual(
       sheet.rows[0],
       shown.map(([, , text]) => text),
+    )
+  }
+})
+
+test('a text cell gives its text, whatever its format', async () => {
+  const numbers = ['110101199003070011', '11010119900307002X']
+  const cells = numbers.map((v) => ({ t: 's' as const, v, z: '[$-804]@' }))
+  for (const bookType of ['xlsx', 'biff8'] as const) {
+    const [sheet] = (await parseWorkbook(workbookBytes({ 表: [cells] }, bookType), {})).sheets
+    assert.deepEqual(sheet.rows, [numbers])
+  }
+})
+
+test('an xls may fill up a cell with NUL characters', async () => {
+  const { sheets } = await parseWorkbook(workbookBytes({ 表: [['姓名\0\0']] }, 'biff8'), {})
+  assert.deepEqual(sheets[0].rows, [['姓名']])
+})
+
+test('a macro module among the sheets is passed over', async () => {
+  const parts = await readCheckedArchive(workbookBytes({ 表: SALARIES }))
+  const module = '<sheets><sheet name="模块1" sheetId="9" state="veryHidden" r:id=""/>'
+  const list = String(parts.get('xl/workbook.xml')).replace('<sheets>', module)
+  const xlsx = await packUncompressed(parts.set('xl/workbook.xml', Buffer.from(list)))
+
+  const xls = workbookBytes({ 表: SALARIES, Module1: [] }, 'biff8')
+  const entry = xls.indexOf(Buffer.from('Module1', 'utf16le')) - 8
+  xls.fill(0, entry, entry + 4)
+  await assert.rejects(parseWorkbook(xls, {}), /sheet missing/)
+  xls[entry + 5] = 6
+
+  for (const bytes of [xlsx, xls]) {
+    const { sheets } = await parseWorkbook(bytes, {})
+    assert.deepEqual(
+      sheets.map(({ name, rows }) => [name, rows.length]),
+      [['表', 3]],
     )
   }
 })
@@ -160,7 +196,7 @@ const refusals: [what: string, file: () => Promise<string>, message: RegExp][] =
   [
     'a file with a password',
     () => inFile('密.xlsx', CFB.write(encrypted, { type: 'buffer' })),
-    /^“密\.xlsx”设有打开密码/,
+    /^“密\.xlsx”设有打开密码.*撤销工作簿保护.*另存为/,
   ],
   [
     'content that unpacks to far more than it is',

@@ -82,6 +82,6 @@ function messageFor(error: unknown): string {
   if (error instanceof WorkbookRefusal) return reason
   const name = request.filePath ? `“${path.basename(request.filePath)}”` : 'Excel 文件'
   if (/password|encrypt/i.test(reason))
-    return `${name}设有打开密码，无法读取。请在 Excel 中取消密码并保存后再试`
+    return `${name}设有打开密码或工作簿保护，无法读取。请在 Excel 中取消密码；打开时不问密码的，请在“审阅”中撤销工作簿保护，或另存为新的 .xlsx 文件后再试`
   return `${name}已损坏或不是 Excel 工作簿，没有读取任何数据。请重新取得该文件后再试（${reason}）`
 }

@@ -108,7 +108,10 @@ test('the window tells what became of a dropped workbook', async () => {
   writeFileSync(join(app.instance.importFolder, 'a.xlsx'), workbookBytes({ Sheet1: rows }))
   const toast = page.locator('.el-message--error')
   await toast.waitFor()
-  assert.equal(await toast.innerText(), '导入失败：a.xlsx：no matching header row found')
+  assert.equal(
+    await toast.innerText(),
+    '导入失败：a.xlsx：no matching header row found\n没有找到工作表的表头，请核对列名',
+  )
 
   await page.getByRole('button', { name: '1 个提醒' }).click()
   await page.getByRole('button', { name: '导入失败 · a.xlsx' }).click()

@@ -85,7 +85,7 @@ export function importToast(notice: ImportNotice): Toast {
   if (!ok)
     return {
       kind: isWaiting ? 'warning' : 'error',
-      text: `${troubleOf(notice)}：${fileName}：${message}`,
+      text: `${troubleOf(notice)}：${fileName}：${explainUnplacedFile(message)}`,
       shownMs: 7000,
     }
   if (importedRows > 0)

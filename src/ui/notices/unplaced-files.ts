@@ -6,6 +6,7 @@ const REASONS: [reason: RegExp, explanation: string][] = [
     '只有 $2 列与最接近的“$1”相符，请核对列名',
   ],
   [/^header matched multiple worksheets: (.+)$/, '列名同时与几张工作表相符，无法确定导入哪一张'],
+  [/^read failed: .*$/s, '文件无法读取，没有导入'],
 ]
 
 /** The core says in English why a file belongs to no worksheet: a line in Chinese follows. */

@@ -122,6 +122,7 @@ test('a name that cannot be a column of its own is refused before anything is wr
       /^字段名称 rate 与表中原有的列 Rate 只有字母大小写不同/,
     ],
     [[field({ name: 'ID号' })], /^字段名称 ID号 与系统字段保留字冲突，请换一个名称$/],
+    [[field({ name: '备注\ud842' })], /含有不完整的字符/],
     [[field({ name: 'MD_x' })], /保留字冲突/],
     [[field({ name: 'rowid' })], /保留字冲突/],
     [[field({ name: 'Sync_UID' })], /保留字冲突/],

@@ -50,6 +50,9 @@ function validateWorksheetFieldNames(fields: readonly WorksheetField[]) {
   const taken = new Set<string>()
   for (const { name } of fields) {
     if (!name) throw new Error('字段名称不能为空')
+    // The database would store another name than the list of fields.
+    if (!name.isWellFormed())
+      throw new Error(`字段名称 ${name.toWellFormed()} 含有不完整的字符，请重新输入`)
     const key = withoutBlanks(name).toLowerCase()
     if (taken.has(key)) throw new Error(`字段名称重复：${name}`)
     taken.add(key)
