@@ -1,5 +1,7 @@
 import { createHash } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { DatabaseSync } from 'node:sqlite'
 import { StoredZip } from '../../src/main/backup/stored-zip.ts'
 
 export const BACKUP_DATABASE = 'data/salary-system.sqlite'
@@ -43,4 +45,17 @@ export async function writeForeignBackup(
   await zip.finish()
   await zip.close()
   return file
+}
+
+/** Zeroes the first page of a table, as a failing disk does; nobody may have the database open. */
+export function damageTable(file: string, table: string) {
+  const database = new DatabaseSync(file)
+  const { start, size } = database
+    .prepare(`
+      SELECT (rootpage - 1) * page_size AS start, page_size AS size
+      FROM sqlite_schema, pragma_page_size
+      WHERE name = ?`)
+    .get(table) as { start: number; size: number }
+  database.close()
+  writeFileSync(file, readFileSync(file).fill(0, start, start + size))
 }

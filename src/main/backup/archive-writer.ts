@@ -5,7 +5,6 @@ import path from 'node:path'
 import type { FullBackupResult } from '../../shared/backup/backups.ts'
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
-import { getDatabase } from '../app/database/index.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
 import { appInstance } from '../app/instance/index.ts'
@@ -26,7 +25,7 @@ import {
   isFullBackupName,
   MANIFEST_NAME,
 } from './manifest.ts'
-import { withDatabaseSnapshot } from './snapshots.ts'
+import { openForSnapshot, type SnapshotOptions, withDatabaseSnapshot } from './snapshots.ts'
 import { StoredZip } from './stored-zip.ts'
 
 interface FileToBackUp {
@@ -39,15 +38,18 @@ interface FileToBackUp {
  * Writes everything that makes up this installation's business. The archive takes its name, and the
  * place of an older one, only after it has been read back and found complete.
  */
-export async function writeFullBackupArchive(filePath: string): Promise<FullBackupResult> {
+export async function writeFullBackupArchive(
+  filePath: string,
+  options: SnapshotOptions = {},
+): Promise<FullBackupResult> {
   const target = guardDevIsolatedPath(filePath)
   const folder = path.dirname(target)
   const draft = path.join(folder, randomUUID() + FULL_BACKUP_EXTENSION + DRAFT_ENDING)
   // A database that cannot be opened is no matter of the disk.
-  await getDatabase()
+  await openForSnapshot(options)
   try {
     await mkdir(folder, { recursive: true })
-    await withDatabaseSnapshot((snapshot) => writeArchive(draft, snapshot))
+    await withDatabaseSnapshot((snapshot) => writeArchive(draft, snapshot), options)
     const manifest = await readFullBackupManifest(draft)
     await verifyFullBackupArchive(draft, manifest)
     const entry = await publishBackup(draft, target)

@@ -88,7 +88,8 @@ test('a backup waits for the end of an import', async () => {
   assert.ok(await backup)
 })
 
-test('a backup that fails leaves the older one of that name alone', async () => {
+const skip = process.platform === 'win32' && 'no name can hold a backslash there'
+test('a backup that fails leaves the older one of that name alone', { skip }, async () => {
   const target = put(path.join(business.root, 'U盘'), '备份.qhxcbackup', '好的备份')
   const misnamed = put(appInstance().dataOutputRoot, '坏\\名字.txt')
   await assert.rejects(writeFullBackupArchive(target), { message: '全量备份包包含无效文件路径' })

@@ -1,4 +1,4 @@
-import { type Dirent, existsSync } from 'node:fs'
+import { constants, type Dirent, existsSync } from 'node:fs'
 import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { closeDatabase } from '../app/database/index.ts'
@@ -14,6 +14,11 @@ import {
 /** What a restore replaces; the exchange folder lies in the data root and goes with it. */
 export const REPLACED_ROOTS = ['data', 'import', 'salary-output', 'data-output'] as const
 type ReplacedRoot = (typeof REPLACED_ROOTS)[number]
+
+const WINDOWS_EXCLUSIVE = 0x10000000
+/** On Windows a file that is held with shared writing can still be opened, but not deleted. */
+const PROBE_FLAGS =
+  process.platform === 'win32' ? constants.O_RDONLY | WINDOWS_EXCLUSIVE : constants.O_RDWR
 
 /**
  * Puts the content of a backup in the place of all business data and answers how many files there
@@ -55,6 +60,8 @@ export async function replacedEntries(root: ReplacedRoot): Promise<Dirent[]> {
  * the restore and the way back alike, so it is found out before anything changes.
  */
 export async function assertBusinessFilesAreFree() {
+  // Our own connection would count as another program.
+  await closeDatabase()
   for (const root of REPLACED_ROOTS)
     for (const entry of await replacedEntries(root))
       for (const file of await filesOf(backupRootFolder(root), entry)) await assertFree(file)
@@ -77,8 +84,14 @@ async function removeBusinessFiles(folder: string, entry: Dirent): Promise<boole
       if (!(await removeBusinessFiles(target, child))) isEmpty = false
     if (!isEmpty) return false
   }
-  await rm(target, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 })
-  return true
+  try {
+    await rm(target, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 })
+    return true
+  } catch (error) {
+    // Windows keeps the current folder of a running program. Emptied, it does no harm.
+    if (entry.isDirectory() && (error as NodeJS.ErrnoException).code === 'EBUSY') return false
+    throw error
+  }
 }
 
 async function filesOf(folder: string, entry: Dirent): Promise<string[]> {
@@ -93,7 +106,7 @@ async function filesOf(folder: string, entry: Dirent): Promise<string[]> {
 
 async function assertFree(file: string) {
   try {
-    await (await open(file, 'r+')).close()
+    await (await open(file, PROBE_FLAGS)).close()
   } catch (cause) {
     const { code } = cause as NodeJS.ErrnoException
     if (code === 'EBUSY' || code === 'ETXTBSY')

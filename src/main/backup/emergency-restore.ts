@@ -1,16 +1,11 @@
-import { createWriteStream } from 'node:fs'
 import { cp, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
-import { pipeline } from 'node:stream/promises'
 import { parseJsonRecord } from '../../shared/json.ts'
 import { messageOf } from '../../shared/text.ts'
-import { closeDatabase } from '../app/database/index.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
 import { clearRestoreMaintenanceRequired, markRestoreBegun } from '../app/restore-marker/index.ts'
-import { visitSafeZip } from '../app/zip/index.ts'
-import { BUSINESS_BACKUP_ZIP_LIMITS } from './archive-reader.ts'
 import {
   assertBusinessFilesAreFree,
   emptyBusinessFolder,
@@ -18,11 +13,12 @@ import {
   replaceBusinessFoldersFromBackup,
   replacedEntries,
 } from './business-folders.ts'
+import { isSoundDatabase } from './damage.ts'
 import { confirmWarning, showRestoring } from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
-import { backupRootFolder, DATABASE_FILE } from './manifest.ts'
+import { backupRootFolder } from './manifest.ts'
 import { relaunchArguments } from './restore-switch.ts'
-import { type VerifiedCopy, withVerifiedCopy } from './working-copy.ts'
+import { extractDatabase, type VerifiedCopy, withVerifiedCopy } from './working-copy.ts'
 
 /**
  * The way out when the program cannot start its business: the user may pick a full backup. The
@@ -68,7 +64,6 @@ export async function restoreEmergencyFullBackup(original: string) {
 
 async function replaceKeepingOriginals({ archive, manifest }: VerifiedCopy) {
   await assertBusinessFilesAreFree()
-  await closeDatabase()
   const originals = await keepOriginals()
   markRestoreBegun(originals, '应急恢复尚未完成；此路径为原件目录，不是普通备份包。')
   try {
@@ -88,9 +83,9 @@ export function inspectBackupDatabaseUnit(file: string): {
   unitImportCode: string
   unitFullName: string
 } {
+  if (!isSoundDatabase(file, 'integrity_check')) throw new Error('备份数据库完整性检查失败')
   const database = new DatabaseSync(file, { readOnly: true })
   try {
-    if (!isIntact(database)) throw new Error('备份数据库完整性检查失败')
     const { unitImportCode, unitFullName } = unitRecord(database)
     if (!isFilledText(unitImportCode) || !isFilledText(unitFullName))
       throw new Error('备份缺少明确单位名称或代码，不能应急恢复')
@@ -98,15 +93,6 @@ export function inspectBackupDatabaseUnit(file: string): {
   } finally {
     database.close()
   }
-}
-
-async function extractDatabase({ archive, folder }: VerifiedCopy): Promise<string> {
-  const candidate = path.join(folder, 'candidate.sqlite')
-  await visitSafeZip(archive, '应急恢复备份', BUSINESS_BACKUP_ZIP_LIMITS, async (entry, open) => {
-    if (entry.fileName !== `data/${DATABASE_FILE}`) return
-    await pipeline(await open(), createWriteStream(candidate, { flags: 'wx' }))
-  })
-  return candidate
 }
 
 async function confirmEmergencyRestore(unitFullName: string) {
@@ -166,16 +152,6 @@ async function putOriginalsBack(originals: string) {
       `应急恢复及原件回滚失败，保持维护状态。原件目录：${originals}。${messageOf(cause)}`,
       { cause },
     )
-  }
-}
-
-function isIntact(database: DatabaseSync): boolean {
-  try {
-    const findings = database.prepare('PRAGMA integrity_check').all()
-    return findings.length === 1 && findings[0].integrity_check === 'ok'
-  } catch {
-    // So damaged that it cannot even be checked.
-    return false
   }
 }
 

@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
+  closeSync,
   copyFileSync,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
-  rmSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -14,9 +16,11 @@ import {
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
-import { BACKUP_DATABASE, writeForeignBackup } from '../../../tests/support/backups.ts'
+import { BACKUP_DATABASE, damageTable, writeForeignBackup } from '../../../tests/support/backups.ts'
 import { startTestCore } from '../../../tests/support/core.ts'
 
+const isWindows = process.platform === 'win32'
+const IDLING = ['-e', 'console.log(); setTimeout(() => {}, 60_000)']
 const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '青禾县第一小学' })
 
 const core = await startTestCore()
@@ -38,6 +42,9 @@ const lastError = () => {
 
 await writeState('月底')
 const backup = await createBackup('月底')
+const intact = path.join(core.root, '完好.sqlite')
+await core.sql('VACUUM INTO ?', intact)
+const database = path.join(core.instance.dataRoot, 'salary-system.sqlite')
 beforeEach(() => writeState('今天'))
 
 /** Database and files say the same. */
@@ -117,7 +124,7 @@ test('a start removes the working copy of a killed restore, and nothing of anybo
 })
 
 /** Passes every check, but one of its files has to lie where another has its folder. */
-const impossibleBackup = (database: string | Buffer = '不是数据库') =>
+const impossibleBackup = (database: string | Buffer = readFileSync(intact)) =>
   writeForeignBackup(path.join(core.root, '坏.qhxcbackup'), {
     [BACKUP_DATABASE]: database,
     ...Object.fromEntries(Array.from({ length: 200 }, (_, n) => [`data-output/${n}.txt`, '新'])),
@@ -127,14 +134,65 @@ const impossibleBackup = (database: string | Buffer = '不是数据库') =>
 const restartInto = (file: string) =>
   core.restart({ args: [`--xinchou-restore-file=${file}`], dialogs: ['确认恢复并重启'] })
 
-test('a file that another program uses is found before anything changes', async () => {
-  const program = path.join(core.instance.dataOutputRoot, '正在使用.xlsx')
-  copyFileSync('/bin/sleep', program)
-  const user = spawn(program, ['60'])
+/** Windows protects a file that is open, Linux only one that is running. */
+function holdFile(file: string): ChildProcess {
+  if (isWindows) {
+    const descriptor = openSync(file, 'w')
+    const holder = spawn(process.execPath, IDLING, { stdio: ['ignore', descriptor, 'ignore'] })
+    closeSync(descriptor)
+    return holder
+  }
+  copyFileSync('/bin/sleep', file)
+  return spawn(file, ['60'])
+}
+
+async function end(program: ChildProcess) {
+  program.kill()
+  await once(program, 'exit')
+}
+
+test('a file that another program uses is found before anything changes', async (context) => {
+  const holder = holdFile(path.join(core.instance.dataOutputRoot, '正在使用.xlsx'))
+  context.after(() => end(holder))
   await restartInto(backup)
   assert.match(lastError(), /^恢复未完成：“.*正在使用.xlsx”正被其他程序使用，没有开始恢复/)
   assert.equal(await readState(), '今天')
-  user.kill()
+})
+
+test('a folder in which another program stands does not stop a restore', async (context) => {
+  const cwd = path.join(core.instance.dataOutputRoot, '三月', '报表')
+  mkdirSync(cwd, { recursive: true })
+  writeFileSync(path.join(cwd, '今天.txt'), '')
+  const visitor = spawn(process.execPath, IDLING, { cwd })
+  context.after(() => end(visitor))
+  await once(visitor.stdout, 'data')
+  await restartInto(backup)
+  assert.equal(await readState(), '月底')
+  assert.ok(!existsSync(path.join(cwd, '今天.txt')))
+})
+
+test('a backup with a damaged database is refused before anything changes', async () => {
+  const damaged = path.join(core.root, '损坏.sqlite')
+  copyFileSync(intact, damaged)
+  damageTable(damaged, 'record_change_logs')
+  const safetyBackups = inBackupFolder('恢复前全量备份-')
+  await restartInto(await impossibleBackup(readFileSync(damaged)))
+  assert.match(lastError(), /^恢复未完成：“坏.qhxcbackup”里的数据库已损坏，没有开始恢复/)
+  assert.equal(await readState(), '今天')
+  assert.deepEqual(inBackupFolder('恢复前全量备份-'), safetyBackups)
+})
+
+test('damaged data is not backed up, but can be restored over, with a way back', async () => {
+  await core.stop()
+  damageTable(database, 'record_change_logs')
+  await restartInto(await impossibleBackup())
+  assert.match(lastError(), /已使用恢复前安全备份自动还原当前数据/)
+  assert.equal(await readState(), '今天')
+
+  await core.login()
+  await assert.rejects(createBackup('月底'), /当前数据库已损坏，本次没有备份/)
+  await restartInto(backup)
+  assert.equal(await readState(), '月底')
 })
 
 test('a restore that fails halfway is undone', async () => {
@@ -165,17 +223,14 @@ test('when undoing fails too, every start offers the way out until one succeeds'
 })
 
 test('a damaged database is kept and replaced', async () => {
-  const database = path.join(core.instance.dataRoot, 'salary-system.sqlite')
-  const intact = path.join(core.root, '完好.sqlite')
-  await core.sql('VACUUM INTO ?', intact)
   await core.stop()
   writeFileSync(database, '坏掉的数据库'.repeat(1000))
 
-  const foreign = await impossibleBackup()
+  const foreign = await impossibleBackup('不是数据库')
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', foreign, '保留原件并恢复'] }))
   assert.equal(lastError(), '应急恢复未完成：备份数据库完整性检查失败')
 
-  const failing = await impossibleBackup(readFileSync(intact))
+  const failing = await impossibleBackup()
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', failing, '保留原件并恢复'] }))
   assert.match(lastError(), /^应急恢复未完成：应急恢复失败，已还原原件并保持维护状态/)
   assert.match(readFileSync(database, 'utf8'), /^坏掉的数据库/)
@@ -183,17 +238,21 @@ test('a damaged database is kept and replaced', async () => {
   assert.match(marker().maintenance.safetyBackupPath, /应急恢复前原件-/)
   const earlier = inBackupFolder('应急恢复前原件-')
 
-  const uncopyable = path.join(core.instance.dataOutputRoot, 'pipe')
-  execFileSync('mkfifo', [uncopyable])
-  await assert.rejects(core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] }))
-  assert.match(lastError(), /^应急恢复未完成：当前文件无法完整留存，没有开始恢复，数据未改动/)
-  assert.deepEqual(inBackupFolder('应急恢复前原件-'), earlier)
-  rmSync(uncopyable)
-
   await core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] })
   assert.equal(await readState(), '月底')
   const [originals] = inBackupFolder('应急恢复前原件-').filter((name) => !earlier.includes(name))
   const kept = path.join(core.instance.dataRoot, 'backups', originals, 'data')
   assert.match(readFileSync(path.join(kept, 'salary-system.sqlite'), 'utf8'), /^坏掉的数据库/)
   assert.ok(!readdirSync(kept).includes('userData'))
+})
+
+const skip = isWindows && 'no pipe can lie among the files there'
+test('an emergency restore does not begin when a file cannot be kept', { skip }, async () => {
+  await core.stop()
+  writeFileSync(database, '坏掉的数据库'.repeat(1000))
+  execFileSync('mkfifo', [path.join(core.instance.dataOutputRoot, 'pipe')])
+  const earlier = inBackupFolder('应急恢复前原件-')
+  await assert.rejects(core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] }))
+  assert.match(lastError(), /^应急恢复未完成：当前文件无法完整留存，没有开始恢复，数据未改动/)
+  assert.deepEqual(inBackupFolder('应急恢复前原件-'), earlier)
 })

@@ -13,6 +13,7 @@ import {
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
 import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
+import { isSoundDatabase } from './damage.ts'
 import { confirmWarning, showRestoring } from './dialogs.ts'
 import { backupStamp, describeBackup, getBackupFolder } from './folder.ts'
 import {
@@ -22,7 +23,7 @@ import {
   isFullBackupName,
 } from './manifest.ts'
 import { RESTORE_SWITCH, relaunchArguments } from './restore-switch.ts'
-import { withVerifiedCopy } from './working-copy.ts'
+import { extractDatabase, withVerifiedCopy } from './working-copy.ts'
 
 /*
  * A restore takes two phases. While the program is at work, the user only chooses a backup and the
@@ -77,7 +78,12 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
     purpose: 'full-restore',
     tooLargeMessage: '全量备份包超过安全大小上限',
   } as const
-  return withVerifiedCopy(original, options, async ({ archive, manifest }) => {
+  return withVerifiedCopy(original, options, async (copy) => {
+    const { archive, manifest } = copy
+    if (!isSoundDatabase(await extractDatabase(copy)))
+      throw new Error(
+        `“${description.fileName}”里的数据库已损坏，没有开始恢复，当前数据未改动。请选择另一份备份`,
+      )
     await confirmOverwriting(description.fileName)
     const includedFiles = await showRestoring(async () => {
       await assertBusinessFilesAreFree()
@@ -146,7 +152,7 @@ async function createPreRestoreFullBackup(): Promise<string> {
     `恢复前全量备份-${backupStamp()}${FULL_BACKUP_EXTENSION}`,
   )
   try {
-    await writeFullBackupArchive(target)
+    await writeFullBackupArchive(target, { acceptsDamage: true })
     return target
   } catch (cause) {
     throw new Error(`恢复前自动全量备份当前数据失败，已停止恢复：${messageOf(cause)}`, { cause })

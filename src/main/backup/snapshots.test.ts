@@ -3,8 +3,9 @@ import { existsSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { after, test } from 'node:test'
+import { damageTable } from '../../../tests/support/backups.ts'
 import { openBusiness } from '../../../tests/support/business.ts'
-import { run } from '../app/database/index.ts'
+import { closeDatabase, getDatabasePath, run } from '../app/database/index.ts'
 import { getBackupFolder } from './folder.ts'
 import { createBackup, listBackups, runDailyAutoBackup, withDatabaseSnapshot } from './snapshots.ts'
 
@@ -80,4 +81,16 @@ test('the temporary copy goes away, also after a failure', async () => {
     /磁盘已满/,
   )
   assert.ok(!existsSync(path.dirname(copy)))
+})
+
+test('a damaged database pushes out no snapshot, and the user is told', async (context) => {
+  const told = context.mock.method(business.shell, 'showErrorBox', async () => {})
+  for (const { fileName } of await listBackups()) putFile(fileName, 48 * HOUR_MS)
+  const before = await listBackups()
+  await closeDatabase()
+  damageTable(getDatabasePath(), 'record_change_logs')
+
+  await assert.rejects(runDailyAutoBackup(), /当前数据库已损坏/)
+  assert.deepEqual(await listBackups(), before)
+  assert.match(String(told.mock.calls[0].arguments), /^每日自动备份失败,当前数据库已损坏/)
 })

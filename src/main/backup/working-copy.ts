@@ -1,13 +1,16 @@
+import { createWriteStream } from 'node:fs'
 import { copyFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { messageOf } from '../../shared/text.ts'
 import { shell } from '../app/environment.ts'
+import { visitSafeZip } from '../app/zip/index.ts'
 import {
   BUSINESS_BACKUP_ZIP_LIMITS,
   readFullBackupManifest,
   verifyFullBackupArchive,
 } from './archive-reader.ts'
-import { FULL_BACKUP_EXTENSION, type FullBackupManifest } from './manifest.ts'
+import { DATABASE_FILE, FULL_BACKUP_EXTENSION, type FullBackupManifest } from './manifest.ts'
 import { withWorkFolder } from './work-folder.ts'
 
 export interface VerifiedCopy {
@@ -38,6 +41,16 @@ export async function withVerifiedCopy<Result>(
     )
     return use({ archive, manifest, folder })
   })
+}
+
+/** For a look at the backup's database before anything is replaced. */
+export async function extractDatabase({ archive, folder }: VerifiedCopy): Promise<string> {
+  const candidate = path.join(folder, 'candidate.sqlite')
+  await visitSafeZip(archive, '全量备份包', BUSINESS_BACKUP_ZIP_LIMITS, async (entry, open) => {
+    if (entry.fileName !== `data/${DATABASE_FILE}`) return
+    await pipeline(await open(), createWriteStream(candidate, { flags: 'wx' }))
+  })
+  return candidate
 }
 
 async function copyAndVerify(original: string, archive: string): Promise<FullBackupManifest> {
