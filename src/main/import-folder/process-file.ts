@@ -4,13 +4,13 @@ import type { ImportWatcherLogEntry } from '../../shared/import-folder/import-wa
 import { messageOf } from '../../shared/text.ts'
 import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
 import { importedFolder, importFailedFolder } from '../app/instance/index.ts'
-import { OperationBusyError } from '../app/requests/index.ts'
 import { shouldRouteToInvoiceWorkbookFile } from '../invoices/index.ts'
 import {
   detectImportWorksheet,
   type HeaderMatchResult,
   importWorksheetQueued,
   logFailedImport,
+  reasonToImportLater,
 } from '../worksheets/import/index.ts'
 import { isWatchedImportFile, pathKey } from './files.ts'
 import { remember } from './log.ts'
@@ -60,7 +60,8 @@ export async function processWatchedImportFile(filePath: string) {
   try {
     await importDetected(filePath, detection, receipt)
   } catch (error) {
-    if (error instanceof OperationBusyError) return defer(filePath, error.message)
+    const reasonToWait = reasonToImportLater(error)
+    if (reasonToWait) return defer(filePath, reasonToWait)
     // What could not be read a moment ago may show now what it is.
     if (await routeFeatureInputFile(filePath)) return forgetDeferred(filePath)
     const failure = failureOf(filePath, messageOf(error) || '导入失败')
@@ -117,7 +118,8 @@ async function putAway(filePath: string, receipt: string, folder: string) {
   if (isSame && (await moveWatchedImportFile(filePath, folder))) {
     forgetDeferred(filePath)
     failedReceipts.delete(receipt)
-    await forgetReceipt(receipt)
+    // The file is done with; a receipt that stays is forgotten at the next start.
+    await forgetReceipt(receipt).catch((error) => console.warn('[import-watcher]', error))
   } else deferredWatchedFiles.set(pathKey(filePath), { path: filePath })
 }
 

@@ -106,6 +106,19 @@ test('a file that another program holds is imported once and moved later', async
   assert.equal(count('职级简历'), 2, 'dropped again on purpose, it is imported again')
 })
 
+test('on a full disk a sound file waits', async () => {
+  const rows = Array.from({ length: 2000 }, () => RESUME[1].with(0, '张'.repeat(200)))
+  const file = await drop('简历.xlsx', [RESUME[0], ...rows])
+  db.exec('PRAGMA max_page_count = 1')
+  await processWatchedImportFile(file)
+  db.exec('PRAGMA max_page_count = 1000000')
+  assert.deepEqual(listDeferredFiles(), [file])
+  assert.match((await listImportLogs())[0].message, /^磁盘已满/)
+
+  await processWatchedImportFile(file)
+  assert.deepEqual(filesIn(importedFolder()), ['简历.xlsx'])
+})
+
 test('a changed file is a new one, also while its old content could not be moved', async () => {
   writeFileSync(importedFolder(), '')
   await processWatchedImportFile(await drop('简历.xlsx', RESUME))

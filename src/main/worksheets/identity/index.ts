@@ -6,6 +6,7 @@ export {
   applyPersonnelStatusToRows,
   refreshAllPersonnelStatuses,
   refreshPersonnelStatusesIn,
+  refreshStatusesOf,
   refreshWorksheetPersonnelStatus,
 } from './status.ts'
 export { loadPersonnelStatusIdentitySets, readWorksheetIdentityRows } from './status-index.ts'

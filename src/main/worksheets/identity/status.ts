@@ -19,9 +19,23 @@ import { loadWorksheetDefinitions, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 import { rebuildPersonnelStatusIndex } from './status-index.ts'
 
-/** For after a change of who is listed where; inside a transaction `refreshPersonnelStatusesIn`. */
+/**
+ * For after a committed change of who is listed where, which stands even if this fails: the next
+ * refresh or start makes up for it. Inside a transaction `refreshPersonnelStatusesIn`.
+ */
 export function refreshAllPersonnelStatuses(): Promise<void> {
-  return transact(refreshPersonnelStatusesIn)
+  return refreshStatusesOf([undefined])
+}
+
+/** The same for a few people; `undefined` stands for everybody. */
+export async function refreshStatusesOf(personKeys: Iterable<string | undefined>) {
+  try {
+    await transact((db) => {
+      for (const personKey of personKeys) refreshPersonnelStatusesIn(db, personKey)
+    })
+  } catch (error) {
+    console.error('[personnel] 修改已保存，人员状态没有刷新', error)
+  }
 }
 
 /**

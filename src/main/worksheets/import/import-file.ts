@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { explainDatabaseTrouble } from '../../../shared/app/database-troubles.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import type { ImportBatchResult, ImportOptions } from '../../../shared/worksheets/import.ts'
@@ -53,7 +54,7 @@ export async function importWorksheetFile(
     if (worksheetId === 'local-hr-detail') await importChildRecords(filePath, worksheet, result.id)
     return result
   } catch (error) {
-    if (!(error instanceof OperationBusyError))
+    if (!reasonToImportLater(error))
       await logFailedImport({
         fileName,
         worksheetName: nameOfWorksheet(worksheetId),
@@ -61,6 +62,13 @@ export async function importWorksheetFile(
       })
     throw error
   }
+}
+
+/** For a failure that is no fault of the file: another operation, a full disk, a lock. */
+export function reasonToImportLater(error: unknown): string | undefined {
+  if (error instanceof OperationBusyError) return error.message
+  const trouble = explainDatabaseTrouble(messageOf(error))
+  return trouble && `${trouble}；文件留在原处，之后会自动导入`
 }
 
 /** Rows that a routing rule sends elsewhere make a batch of their own, in the same transaction. */
@@ -86,7 +94,7 @@ async function importRowsIntoWorksheet(
     })
   } catch (error) {
     const failed = written?.worksheet
-    if (failed)
+    if (failed && !reasonToImportLater(error))
       await transact((db) =>
         recordFailedBatch(db, fileName, failed, messageOf(error) || '导入失败'),
       )

@@ -1,6 +1,6 @@
 export { logFailedImport } from './batches.ts'
 export { detectImportWorksheet, type HeaderMatchResult } from './detect.ts'
-export { importWorksheetFile, importWorksheetQueued } from './import-file.ts'
+export { importWorksheetFile, importWorksheetQueued, reasonToImportLater } from './import-file.ts'
 export { previewWorksheetImport } from './preview.ts'
 export { enqueueSerialBusinessTask } from './queue.ts'
 export { readWorksheetRowsFromWorkbookFile } from './rows.ts'

@@ -188,3 +188,13 @@ test("a person's child records come from four worksheets, also where there are n
   assert.ok(groups.every(({ fields }) => fields.every(({ name }) => name !== '教职工身份证号')))
   assert.deepEqual(await listPersonnelChildRecords(''), [])
 })
+
+test('a record that is stored is reported as stored, even if no status can be refreshed', async (context) => {
+  context.mock.method(console, 'error', () => {})
+  db.exec(`
+    CREATE TEMP TRIGGER full_disk BEFORE UPDATE ON 人事信息
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`)
+  context.after(() => db.exec('DROP TRIGGER full_disk'))
+  assert.equal((await deleteWorksheetRecord('salary-active', 2)).affectedRows, 1)
+  assert.deepEqual(await salaryIds({}), [3, 1])
+})

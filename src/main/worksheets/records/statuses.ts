@@ -7,8 +7,8 @@ import {
   isSalaryWorksheetName,
 } from '../../../shared/worksheets/personnel.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
-import { type Row, transact } from '../../app/database/index.ts'
-import { refreshAllPersonnelStatuses, refreshPersonnelStatusesIn } from '../identity/index.ts'
+import type { Row } from '../../app/database/index.ts'
+import { refreshAllPersonnelStatuses, refreshStatusesOf } from '../identity/index.ts'
 
 /**
  * For after the commit: the write stands even if the statuses cannot be brought up to date. Give the
@@ -23,10 +23,7 @@ export async function refreshStatusesAfterRecordWrite(
 
   const idCardColumn = findIdCardColumn(worksheet)?.columnName ?? ''
   const personKeys = new Set(touchedRows.map((row) => normalizeIdCardKey(row[idCardColumn])))
-  if (personKeys.size)
-    await transact((db) => {
-      for (const personKey of personKeys) refreshPersonnelStatusesIn(db, personKey)
-    })
+  if (personKeys.size) await refreshStatusesOf(personKeys)
 }
 
 /** Statuses depend on nothing else in a row. */
