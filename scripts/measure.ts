@@ -13,11 +13,23 @@ export function report(what: string, value: number, limit: number) {
   else console.log(measurement)
 }
 
-/** How many times longer `work` takes than `floor`: the median of rounds taken in turns. */
-export async function ratioOf(work: () => unknown, floor: () => unknown, rounds = 5) {
+/**
+ * How many times longer `work` takes than `floor`: the median of rounds taken in turns. `prepare`
+ * runs before each of them and is not timed.
+ */
+export async function ratioOf(
+  work: () => unknown,
+  floor: () => unknown,
+  rounds = 5,
+  prepare: () => unknown = () => {},
+) {
+  const timePrepared = async (timed: () => unknown) => {
+    await prepare()
+    return timeOf(timed)
+  }
   const ratios: number[] = []
   for (let round = 0; round <= rounds; round++)
-    ratios.push((await timeOf(work)) / (await timeOf(floor)))
+    ratios.push((await timePrepared(work)) / (await timePrepared(floor)))
   // The first round only warms up.
   return median(ratios.slice(1))
 }

@@ -1,13 +1,11 @@
-/**
- * Compares the database layer with the bare driver, as ratios within one run, so that the speed of
- * the machine does not matter. Run it with `node scripts/benchmarks/database.ts`.
- */
+/** What the database layer costs beside the bare driver. */
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import {
   type Connection,
   closeDatabase,
   getDatabase,
+  getDatabasePath,
   quoteIdentifier,
   type SqlValue,
   transact,
@@ -15,6 +13,7 @@ import {
 import { getWorksheetByName, tableNameOf } from '../../src/main/worksheets/definitions/index.ts'
 import { getWorksheetLocalColumns } from '../../src/shared/worksheets/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
+import { ratioOf, report } from '../measure.ts'
 
 const ROUNDS = 15
 
@@ -28,13 +27,12 @@ const insertRow = `
 const emptyTable = `DELETE FROM ${table}`
 
 using driver = openBareCopy()
-const results = [await measureWriting(5_000), await measureOpening(50_000)]
-console.table(results)
-process.exitCode = results.every(({ ratio, limit }) => ratio <= limit) ? 0 : 1
+await measureWriting(5_000)
+await measureOpening(50_000)
 
 async function measureWriting(count: number) {
   const rows = salaryRows(count)
-  const times = await measure(
+  const ratio = await ratioOf(
     () => transact((db) => writeRows(db, rows)),
     () => {
       const statement = driver.prepare(insertRow)
@@ -42,12 +40,13 @@ async function measureWriting(count: number) {
       for (const row of rows) statement.run(...(row as (string | number)[]))
       driver.exec('COMMIT')
     },
+    ROUNDS,
     async () => {
       await transact((db) => db.exec(emptyTable))
       driver.exec(emptyTable)
     },
   )
-  return { what: `write ${count} rows of ${columns.length} columns`, ...times, limit: 1.5 }
+  report(`write ${count} rows of ${columns.length} columns / bare driver`, ratio, 1.5)
 }
 
 async function measureOpening(count: number) {
@@ -56,39 +55,18 @@ async function measureOpening(count: number) {
     db.exec(emptyTable)
     writeRows(db, rows)
   })
-  const times = await measure(
-    getDatabase,
-    async () => (await getDatabase()).all(`SELECT * FROM ${table}`),
-    closeDatabase,
-  )
-  return { what: `open a database of ${count} rows, against reading them`, ...times, limit: 3 }
+  const file = getDatabasePath()
+  // The least that a start must do, for it works out everybody's status anew.
+  const readPeople = () => {
+    using bare = new DatabaseSync(file)
+    bare.prepare(`SELECT 证件号码, 姓名 FROM ${table}`).all()
+  }
+  const ratio = await ratioOf(getDatabase, readPeople, ROUNDS, closeDatabase)
+  report(`open with ${count} rows / bare open and read who they are`, ratio, 3)
 }
 
 function writeRows(db: Connection, rows: SqlValue[][]) {
   for (const row of rows) db.run(insertRow, row)
-}
-
-/** Medians of both, after a first round that only warms up. */
-async function measure(layer: () => unknown, bare: () => unknown, restore: () => Promise<void>) {
-  const [layerTimes, bareTimes]: [number[], number[]] = [[], []]
-  for (let round = 0; round <= ROUNDS; round++) {
-    await restore()
-    const [layerMs, bareMs] = [await timed(layer), await timed(bare)]
-    if (round) layerTimes.push(layerMs)
-    if (round) bareTimes.push(bareMs)
-  }
-  const [layerMs, bareMs] = [median(layerTimes), median(bareTimes)]
-  return { layerMs, bareMs, ratio: Number((layerMs / bareMs).toFixed(2)) }
-}
-
-async function timed(work: () => unknown): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(times: number[]): number {
-  return Math.round(times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? Number.NaN)
 }
 
 /** The same tables in a file of its own, so that neither side disturbs the other's cache. */

@@ -1,7 +1,4 @@
-/**
- * What an import costs beside reading the same workbook and inserting its rows, as a ratio of times
- * taken in turns in one run: `node scripts/benchmarks/import.ts`.
- */
+/** What an import costs beside reading the same workbook and inserting its rows. */
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { read, utils } from '@e965/xlsx'
@@ -15,10 +12,10 @@ import {
 } from '../../src/shared/worksheets/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 import { workbookBytes } from '../../tests/support/workbooks.ts'
+import { ratioOf, report } from '../measure.ts'
 
 const ROWS = 5000
 const ROUNDS = 7
-const HIGHEST_RATIO = 2
 
 await using business = await openBusiness()
 const { db } = business
@@ -29,24 +26,13 @@ const columns = getWorksheetLocalColumns(worksheet)
 const file = path.join(business.root, '工资.xlsx')
 await writeFile(file, workbookBytes({ 在职工资: salaryRows() }))
 
-const ratios: number[] = []
-for (let round = 0; round <= ROUNDS; round++) {
-  const bareMs = await timeOf(readAndInsert)
-  const importMs = await timeOf(() =>
-    importWorksheetFile(file, worksheet.worksheetId, { integratedAutoConfirm: true }),
-  )
-  const ratio = importMs / bareMs
-  // The first round only warms up.
-  if (round) ratios.push(ratio)
-  console.log(
-    `${round ? `第 ${round} 轮` : '预热'}：读取并直接插入 ${bareMs.toFixed()} 毫秒，导入 ${importMs.toFixed()} 毫秒，比值 ${ratio.toFixed(2)}`,
-  )
-}
-const median = ratios.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]
-console.log(
-  `${ROWS} 行 ${columns.length} 列，比值中位数 ${median.toFixed(2)}，上限 ${HIGHEST_RATIO}`,
+const ratio = await ratioOf(
+  () => importWorksheetFile(file, worksheet.worksheetId, { integratedAutoConfirm: true }),
+  readAndInsert,
+  ROUNDS,
+  () => db.exec(`DELETE FROM ${table}`),
 )
-if (median > HIGHEST_RATIO) process.exitCode = 1
+report(`import ${ROWS} rows of ${columns.length} columns / read and insert`, ratio, 2)
 
 async function readAndInsert() {
   const book = read(await readFile(file), { type: 'buffer', dense: true })
@@ -60,13 +46,6 @@ async function readAndInsert() {
   db.exec('BEGIN')
   for (const row of rows) db.run(sql, row)
   db.exec('COMMIT')
-}
-
-async function timeOf(work: () => Promise<unknown>): Promise<number> {
-  db.exec(`DELETE FROM ${table}`)
-  const start = performance.now()
-  await work()
-  return performance.now() - start
 }
 
 function salaryRows(): (string | number)[][] {

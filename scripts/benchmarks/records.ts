@@ -1,7 +1,4 @@
-/**
- * What a page of records costs beside the bare SQL that reads its rows and their total, as ratios
- * of times taken in turns in one run: `node scripts/benchmarks/records.ts`.
- */
+/** What a page of records costs beside the bare SQL that finds its rows and their total. */
 import assert from 'node:assert/strict'
 import {
   type Connection,
@@ -13,17 +10,18 @@ import { getWorksheetByName, tableNameOf } from '../../src/main/worksheets/defin
 import { listWorksheetRecords } from '../../src/main/worksheets/records/list.ts'
 import {
   getWorksheetLocalColumns,
+  type WorksheetColumn,
   type WorksheetRecordQuery,
   worksheetColumnType,
 } from '../../src/shared/worksheets/worksheets.ts'
 import { openBusiness } from '../../tests/support/business.ts'
+import { ratioOf, report } from '../measure.ts'
 
 interface Case {
   what: string
   query: WorksheetRecordQuery
   whereSql?: string
   orderSql?: string
-  limit: number
 }
 
 const ROWS = 50_000
@@ -36,69 +34,52 @@ const table = tableNameOf(worksheet)
 const columns = getWorksheetLocalColumns(worksheet)
 await transact(insertSalaryRows)
 
-const anyColumn = columns
-  .map(({ columnName }) => `${quoteIdentifier(columnName)} LIKE ?`)
-  .join(' OR ')
-const search = (text: string) => ({
-  what: `search for ${text}`,
-  query: { search: text },
-  whereSql: anyColumn,
-  limit: 1.5,
-})
-const cases: Case[] = [
-  { what: 'first page', query: {}, limit: 3 },
-  { what: 'middle page', query: { offset: ROWS / 2 }, limit: 3 },
-  { what: 'last page', query: { offset: ROWS - 100 }, limit: 3 },
-  { what: 'sorted page', query: { sortColumn: '岗位工资' }, orderSql: '岗位工资 DESC,', limit: 3 },
-  {
-    what: 'page of a view',
-    query: { view: '工资(001)' },
-    whereSql: `工资批次编码 = '001'`,
-    limit: 3,
-  },
-  search('教师4999'),
-  search('110101199010000077'),
-  search('8765.4'),
-  search('文字'),
-  search('没有这个人'),
-]
-const results = []
-for (const one of cases) results.push({ what: one.what, ...(await measure(one)), limit: one.limit })
-console.table(results)
-if (results.some(({ ratio, limit }) => ratio > limit)) process.exitCode = 1
+const textColumns = columns.filter((column) => worksheetColumnType(column) !== 'REAL')
+let changes = 0
 
-async function measure({ query, whereSql = '1 = 1', orderSql = '' }: Case) {
-  const parameters = query.search ? columns.map(() => `%${query.search}%`) : []
-  const readBare = async () => ({
+await measurePage({ what: 'first page', query: {} })
+await measurePage({ what: 'middle page', query: { offset: ROWS / 2 } })
+await measurePage({ what: 'last page', query: { offset: ROWS - 100 } })
+await measurePage({
+  what: 'sorted page',
+  query: { sortColumn: '岗位工资' },
+  orderSql: '岗位工资 DESC,',
+})
+await measurePage({
+  what: 'page of a view',
+  query: { view: '工资(001)' },
+  whereSql: `工资批次编码 = '001'`,
+})
+for (const text of ['教师4999', '110101199010000077', '文字', '没有这个人'])
+  await measureSearch(text, textColumns)
+// No scan of the texts alone could find an amount.
+await measureSearch('8765.4', columns)
+
+async function measurePage({ what, query, whereSql = '1 = 1', orderSql = '' }: Case) {
+  const ratio = await compare(query, () => ({
     rows: db.all(
       `SELECT * FROM ${table} WHERE ${whereSql} ORDER BY ${orderSql} id DESC LIMIT 100 OFFSET ?`,
-      [...parameters, query.offset ?? 0],
+      [query.offset ?? 0],
     ),
-    total: db.get(`SELECT COUNT(*) AS total FROM ${table} WHERE ${whereSql}`, parameters)?.total,
-  })
+    total: db.get(`SELECT COUNT(*) AS total FROM ${table} WHERE ${whereSql}`)?.total,
+  }))
+  report(`${what} / bare SQL`, ratio, 3)
+}
+
+async function measureSearch(text: string, scanned: readonly WorksheetColumn[]) {
+  const whereSql = scanned.map(({ columnName }) => `${quoteIdentifier(columnName)} LIKE ?1`)
+  const scan = () =>
+    db.get(`SELECT COUNT(*) AS total FROM ${table} WHERE ${whereSql.join(' OR ')}`, [`%${text}%`])
+  const ratio = await compare({ search: text }, () => ({ total: scan()?.total }))
+  report(`search for ${text} / one scan of ${scanned.length} columns`, ratio, 1.5)
+}
+
+async function compare(query: WorksheetRecordQuery, readBare: () => object) {
   const readPage = () => listWorksheetRecords(worksheet.worksheetId, query)
-
-  const { rows, total } = await readPage()
-  assert.deepEqual({ rows, total }, await readBare())
-  const times = []
-  for (let round = 0; round < ROUNDS; round++) {
-    // A page read just after a change cannot use anything kept from the round before.
-    db.run(`UPDATE ${table} SET 备注 = ? WHERE id = 1`, [`第 ${round} 轮`])
-    times.push({ pageMs: await timed(readPage), bareMs: await timed(readBare) })
-  }
-  const pageMs = median(times.map((time) => time.pageMs))
-  const bareMs = median(times.map((time) => time.bareMs))
-  return { pageMs, bareMs, ratio: Number((pageMs / bareMs).toFixed(2)) }
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-function median(times: number[]): number {
-  return Number(times.sort((a, b) => a - b)[Math.floor(times.length / 2)]?.toFixed(2))
+  assert.partialDeepStrictEqual(await readPage(), readBare())
+  // A page read just after a change cannot use anything kept from the round before.
+  const change = () => db.run(`UPDATE ${table} SET 备注 = ? WHERE id = 1`, [`第 ${++changes} 轮`])
+  return ratioOf(readPage, readBare, ROUNDS, change)
 }
 
 function insertSalaryRows(connection: Connection) {

@@ -1,9 +1,10 @@
 /**
- * Opens 100,000 records of 45 fields at once in the real window, scrolls and jumps through them:
- * `node scripts/benchmarks/worksheet-page.ts`. The window must never stand still.
+ * Opens 100,000 records of 45 fields at once in the real window, scrolls and jumps through them.
+ * The window must never stand still.
  */
 import { setTimeout as pause } from 'node:timers/promises'
 import { startTestApp } from '../../tests/support/app.ts'
+import { report } from '../measure.ts'
 
 const ROWS = 100_000
 const LONGEST_STANDSTILL_MS = 500
@@ -17,22 +18,18 @@ await page.reload()
 await page.getByRole('button', { name: '工资数据', exact: true }).click()
 await page.getByText(`共 ${ROWS} 行，1-100`).waitFor()
 
-const results = [
-  await measure('open all', async () => {
-    await page.locator('.paging .el-select').click()
-    await page.getByRole('option', { name: '全部' }).click()
-    await page.getByText(`1-${ROWS}`).waitFor()
-  }),
-  await measure('scroll down, 300 rows', () => scroll(0, 120)),
-  await measure('scroll sideways, all columns', () => scroll(60, 0)),
-  await measure('jump to the last record', async () => {
-    await page.locator('.scroller').evaluate((table) => table.scrollTo(0, table.scrollHeight))
-    await page.getByRole('cell', { name: '教师1', exact: true }).waitFor()
-  }),
-]
-console.table(results)
+await measure('open all', async () => {
+  await page.locator('.paging .el-select').click()
+  await page.getByRole('option', { name: '全部' }).click()
+  await page.getByText(`1-${ROWS}`).waitFor()
+})
+await measure('scroll down, 300 rows', () => scroll(0, 120))
+await measure('scroll sideways, all columns', () => scroll(60, 0))
+await measure('jump to the last record', async () => {
+  await page.locator('.scroller').evaluate((table) => table.scrollTo(0, table.scrollHeight))
+  await page.getByRole('cell', { name: '教师1', exact: true }).waitFor()
+})
 await app.stop()
-process.exitCode = results.every(({ standstillMs }) => standstillMs < LONGEST_STANDSTILL_MS) ? 0 : 1
 
 async function scroll(x: number, y: number) {
   await page.mouse.move(700, 400)
@@ -53,19 +50,12 @@ async function measure(what: string, work: () => Promise<unknown>) {
     requestAnimationFrame(count)
     Object.assign(globalThis, { frames })
   })
-  const start = performance.now()
   await work()
-  const ms = Math.round(performance.now() - start)
   const gaps = await page.evaluate(() => {
     const { frames } = globalThis as unknown as { frames: number[] }
     return frames.slice(1).map((time, index) => time - frames[index])
   })
-  return {
-    what,
-    ms,
-    standstillMs: Math.round(Math.max(...gaps)),
-    usualGapMs: Math.round(gaps.sort((a, b) => a - b)[Math.floor(gaps.length / 2)]),
-  }
+  report(`${what}: longest standstill in ms`, Math.max(...gaps), LONGEST_STANDSTILL_MS)
 }
 
 async function insertSalaryRows() {
