@@ -50,7 +50,7 @@ export function createShell(startArguments: readonly string[]): Shell {
   function showMessageBox(box: MessageBox, closing?: AbortSignal) {
     const { title, message, detail, isPrinted, buttons } = box
     // Not through the console, whose lines also go to the daily log.
-    if (isPrinted || !hasDisplay())
+    if ((isPrinted && !window) || !hasDisplay())
       process.stdout.write(`\n${[title, message, detail].filter(Boolean).join('\n')}\n\n`)
     const pressed = dialogs.showMessageBox(box, closing)
     // Whoever can read it in the terminal has been told, even if no box opens.

@@ -12,12 +12,13 @@ export function pictureFile(startArguments: readonly string[]) {
   return typeof values.picture === 'string' ? resolve(values.picture) : undefined
 }
 
+/** Answers in the terminal that asked for it; the console writes only to the log by then. */
 export async function savePicture({ page, pageAddress }: BrowserMainWindow, file: string) {
   try {
     await page.waitForURL(pageAddress, { waitUntil: 'networkidle' })
     await page.screenshot({ path: file })
-    console.info(`窗口画面已保存：${file}`)
+    process.stdout.write(`窗口画面已保存：${file}\n`)
   } catch (error) {
-    console.error(`窗口画面没有保存到 ${file}`, error)
+    process.stderr.write(`窗口画面没有保存到 ${file}：${error}\n`)
   }
 }

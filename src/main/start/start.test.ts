@@ -72,3 +72,11 @@ test('a table that no sync rule knows stops the program', async () => {
   await core.sql('CREATE TABLE forgotten (id INTEGER PRIMARY KEY)')
   await assert.rejects(core.restart(), /^.*数据同步登记不完整\n发现数据库中有.*forgotten/s)
 })
+
+test('a full disk is not blamed on the sync rules', async () => {
+  await using core = await startTestCore()
+  await core.sql(`
+    CREATE TRIGGER full_disk BEFORE INSERT ON sync_table_registry
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`)
+  await assert.rejects(core.restart(), /无法启动\n磁盘已满，请清理磁盘后重试。数据没有损坏/)
+})

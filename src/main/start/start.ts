@@ -11,7 +11,7 @@ import {
   ensureDesktopShortcuts,
   probeBusinessRoot,
 } from '../app/instance/index.ts'
-import { mirrorConsole, writeLog } from '../app/log/index.ts'
+import { mirrorConsole, writeLog, writeToLogOnly } from '../app/log/index.ts'
 import { answerRequest } from '../app/requests/index.ts'
 import { readRestoreMaintenanceRequirement } from '../app/restore-marker/index.ts'
 import { createMainWindow, mainWindow } from '../app/window/index.ts'
@@ -54,7 +54,7 @@ async function openProgram(shell: Shell) {
   mirrorConsole()
   writeLog('info', 'startup', `应用启动 ${appInstance().displayName} v${shell.programVersion}`)
   ensureBusinessFolders()
-  await ensureDesktopShortcuts()
+  void attempt(ensureDesktopShortcuts, '桌面快捷方式没有更新')
   await openDatabase()
   await attempt(raiseTownshipAllowances, '乡镇补贴年度递增检查失败')
   void attempt(runDailyAutoBackup, '每日自动备份失败')
@@ -62,6 +62,7 @@ async function openProgram(shell: Shell) {
   await prepareLoginUsers()
   shell.answerRequests(answerRequest)
   await createMainWindow()
+  if (!isDevIsolationMode()) writeToLogOnly()
   await verifySyncTables()
   await prepareSync()
   if (!isDevIsolationMode()) void attempt(startImportWatcher, 'Excel 导入监听启动失败')
@@ -108,7 +109,8 @@ async function raiseTownshipAllowances() {
 
 function registerRequests() {
   return required(registerAppIpc, 'startup', '业务模块初始化失败', (reason) =>
-    explain(
+    explainDatabaseStep(
+      reason,
       '业务模块初始化失败',
       '报账数据库升级或基础数据初始化失败，程序无法继续运行。',
       reason,
@@ -119,7 +121,8 @@ function registerRequests() {
 
 function verifySyncTables() {
   return required(checkSyncTables, 'sync-registry', '同步表登记校验失败，程序已停止', (reason) =>
-    explain(
+    explainDatabaseStep(
+      reason,
       '数据同步登记不完整',
       '发现数据库中有尚未明确同步规则的数据表，程序已停止，避免两台电脑的数据出现遗漏。',
       reason,
@@ -135,13 +138,22 @@ function prepareSync() {
     'sync-runtime',
     '同步基础设施初始化失败，程序已停止',
     (reason) =>
-      explain(
+      explainDatabaseStep(
+        reason,
         '数据同步初始化失败',
         '同步结构或变更采集保护未能完整启动，程序已停止，避免两台电脑出现漏同步。',
         reason,
         '请升级或修复数据库问题后重试。',
       ),
   )
+}
+
+/** A full disk or a lock fails whichever step writes first, and is no fault of that step. */
+function explainDatabaseStep(reason: string, title: string, ...paragraphs: string[]) {
+  const trouble = explainDatabaseTrouble(reason)
+  return trouble
+    ? explain(`${appInstance().displayName}无法启动`, `${trouble}。数据没有损坏，不需要恢复。`)
+    : explain(title, ...paragraphs)
 }
 
 async function checkSyncTables() {

@@ -60,8 +60,7 @@ async function introduceRandomPassword(): Promise<string> {
   const password = String(randomInt(1_000_000)).padStart(6, '0')
   const [terminal, command] =
     process.platform === 'win32'
-      ? // “npm” alone is a script, which PowerShell refuses unless somebody has allowed scripts.
-        ['PowerShell', "$env:PAYROLL_LOGIN_PASSWORD='新密码'; npm.cmd start"]
+      ? ['PowerShell', "$env:PAYROLL_LOGIN_PASSWORD='新密码'; .\\启动.cmd"]
       : ['终端', "PAYROLL_LOGIN_PASSWORD='新密码' npm start"]
   const message = `本机的登录密码是 ${password}`
   const detail = `用户 admin、payroll、reimbursement、viewer 都用它登录。请现在记下，以后不再显示。
