@@ -19,15 +19,16 @@ export function withKnownMacroSheets(relations: Buffer): Buffer {
   return Buffer.from(relations.toString().replaceAll('/xlIntlMacrosheet"', '/xlMacrosheet"'))
 }
 
-/** Whether the sheet at this position of an xls is a module. */
+/** `position` as the reader counts the sheets of an xls: by where their content lies. */
 export function isMacroModule(xls: Buffer, position: number): boolean {
   const file = CFB.read(xls, { type: 'buffer' })
   const records = Buffer.from((CFB.find(file, 'Workbook') ?? CFB.find(file, 'Book'))?.content ?? [])
-  const kinds: number[] = []
+  const kindsByOffset = new Map<number, number>()
   for (let at = 0; at + 4 <= records.length; at += 4 + records.readUInt16LE(at + 2)) {
     const record = records.readUInt16LE(at)
     if (record === END_RECORD) break
-    if (record === SHEET_RECORD) kinds.push(records[at + 9])
+    if (record === SHEET_RECORD) kindsByOffset.set(records.readUInt32LE(at + 4), records[at + 9])
   }
-  return kinds[position] === MODULE_KIND
+  const [, kind] = [...kindsByOffset].sort(([a], [b]) => a - b)[position] ?? []
+  return kind === MODULE_KIND
 }
