@@ -9,6 +9,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  rmSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -222,9 +223,15 @@ test('when undoing fails too, every start offers the way out until one succeeds'
   assert.equal(marker().maintenance, undefined)
 })
 
-test('a damaged database is kept and replaced', async () => {
+async function ruinDatabase() {
   await core.stop()
+  // A core that was ended the hard way, as on Windows, leaves pages there that would mend it.
+  rmSync(`${database}-wal`, { force: true })
   writeFileSync(database, '坏掉的数据库'.repeat(1000))
+}
+
+test('a damaged database is kept and replaced', async () => {
+  await ruinDatabase()
 
   const foreign = await impossibleBackup('不是数据库')
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', foreign, '保留原件并恢复'] }))
@@ -248,8 +255,7 @@ test('a damaged database is kept and replaced', async () => {
 
 const skip = isWindows && 'no pipe can lie among the files there'
 test('an emergency restore does not begin when a file cannot be kept', { skip }, async () => {
-  await core.stop()
-  writeFileSync(database, '坏掉的数据库'.repeat(1000))
+  await ruinDatabase()
   execFileSync('mkfifo', [path.join(core.instance.dataOutputRoot, 'pipe')])
   const earlier = inBackupFolder('应急恢复前原件-')
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', backup, '保留原件并恢复'] }))
