@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import packageJson from '../../package.json' with { type: 'json' }
@@ -102,6 +103,7 @@ export function createShell(startArguments: readonly string[]): Shell {
     folders: {
       businessDrive,
       desktop,
+      downloads: join(homedir(), 'Downloads'),
       resources: projectFolder,
       working: projectFolder,
       get userData() {

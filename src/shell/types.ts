@@ -58,6 +58,7 @@ export interface ShellFolders {
   /** The drive that holds the business folders: `D:\` on Windows, a folder elsewhere. */
   readonly businessDrive: string
   readonly desktop: string
+  readonly downloads: string
   /** Where the data shipped with the program lies. */
   readonly resources: string
   readonly working: string

@@ -131,6 +131,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     folders: {
       businessDrive: root,
       desktop: join(root, 'desktop'),
+      downloads: join(root, 'downloads'),
       resources: shippedData(root),
       working: projectFolder,
       get userData() {

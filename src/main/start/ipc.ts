@@ -11,6 +11,7 @@ import { registerBackupIpc } from '../backup/index.ts'
 import { registerImportWatcherIpc } from '../import-folder/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
 import { registerPrintIpc } from '../print/index.ts'
+import { registerReimbursementIpc } from '../reimbursement/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
 import { registerWorksheetFieldsIpc } from '../worksheets/fields/index.ts'
@@ -41,6 +42,7 @@ export function registerAppIpc() {
   registerWorkflowIpc(WORKFLOW_REGISTRY)
   registerPayrollSourcesIpc()
   registerImportWatcherIpc()
+  registerReimbursementIpc()
   registerPrintIpc()
   registerBackupIpc()
 }

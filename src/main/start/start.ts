@@ -21,6 +21,7 @@ import {
   runScheduledRestoreAtStartup,
 } from '../backup/index.ts'
 import { startImportWatcher } from '../import-folder/index.ts'
+import { prepareReimbursementTables } from '../reimbursement/index.ts'
 import { ensureSyncTableRegistry, prepareUnifiedSyncSchema } from '../sync/index.ts'
 import { applyTownshipAllowanceYearlyIncrement } from '../worksheets/township/index.ts'
 import { attempt, explain, required, StartStopped } from './failures.ts'
@@ -108,7 +109,8 @@ async function raiseTownshipAllowances() {
 }
 
 function registerRequests() {
-  return required(registerAppIpc, 'startup', '业务模块初始化失败', (reason) =>
+  const register = () => prepareReimbursementTables().then(registerAppIpc)
+  return required(register, 'startup', '业务模块初始化失败', (reason) =>
     explainDatabaseStep(
       reason,
       '业务模块初始化失败',

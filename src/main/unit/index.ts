@@ -1,3 +1,3 @@
 export { registerSettingsIpc } from './ipc.ts'
-export { getUnitSettingsLockState } from './lock.ts'
+export { assertUnitIsNotLocked, getUnitSettingsLockState } from './lock.ts'
 export { saveUnitSettings } from './save.ts'

@@ -35,6 +35,16 @@ export function getUnitSettingsLockState(db: Connection): UnitSettingsLockState 
   return { locked: rowCount > 0, rowCount, tables }
 }
 
+export function assertUnitIsNotLocked(db: Connection) {
+  const { locked, tables } = getUnitSettingsLockState(db)
+  if (!locked) return
+  const names = tables.slice(0, 3).map(({ name }) => name)
+  const more = tables.length > 3 ? '等' : ''
+  throw new Error(
+    `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
+  )
+}
+
 function countRows(db: Connection, table: string): number {
   return (
     db.get<{ rows: number }>(`SELECT COUNT(*) AS rows FROM ${quoteIdentifier(table)}`)?.rows ?? 0

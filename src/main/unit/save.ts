@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { DEFAULT_UNIT_SETTINGS, type UnitSettings } from '../../shared/app/settings.ts'
 import type { Connection } from '../app/database/index.ts'
 import { membersWithValue, readUnitSettings, writeJsonSetting } from '../app/settings/index.ts'
-import { getUnitSettingsLockState } from './lock.ts'
+import { assertUnitIsNotLocked, getUnitSettingsLockState } from './lock.ts'
 
 /** No form edits these, so a save without them keeps what is stored. */
 const KEPT_WHEN_ABSENT = [
@@ -38,15 +38,8 @@ export function saveUnitSettings(db: Connection, input: Partial<UnitSettings>): 
   }
   const wanted: UnitSettings = { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given }
 
-  const { locked, tables } = getUnitSettingsLockState(db)
-  if (locked && !isSameIdentity(current, given)) {
-    const names = tables.slice(0, 3).map(({ name }) => name)
-    const more = tables.length > 3 ? '等' : ''
-    throw new Error(
-      `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
-    )
-  }
-  const settings = locked
+  if (!isSameIdentity(current, given)) assertUnitIsNotLocked(db)
+  const settings = getUnitSettingsLockState(db).locked
     ? { ...current, ...pick(wanted, (member) => UNIT_EDITABLE_WHEN_LOCKED.has(member)) }
     : wanted
   writeJsonSetting(db, 'unit', settings)

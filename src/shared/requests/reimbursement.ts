@@ -1,40 +1,83 @@
+import type { Printer, PrintOptions } from '../print/printers.ts'
+import type {
+  ArchivedInvoiceFilter,
+  BatchOverrides,
+  BatchPushResultReport,
+  BatchRevertResult,
+  BatchSummary,
+  BatchWorkbook,
+  PreparedBatch,
+  PreparedPackage,
+  PushStatus,
+  ReimbursementBatchReport,
+} from '../reimbursement/batches.ts'
+import type { DataEnvelope, Envelope } from '../reimbursement/envelope.ts'
+import type { AccountingCheckData, DirectPayPushPackage } from '../reimbursement/portal-records.ts'
+import type {
+  ImportMapping,
+  ImportRecord,
+  TableImportCounts,
+  TableImportRequest,
+} from '../reimbursement/table-import.ts'
+import type {
+  DictionaryExport,
+  DictionaryTable,
+  StoredRow,
+  TableQuery,
+  TableRow,
+} from '../reimbursement/tables.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const reimbursementGroups = {
   import: {
-    chooseFile: request<LaterRequest>('reimbursement:import:choose-file', {
+    chooseFile: request<() => Envelope<{ canceled: boolean; filePath?: string }>>(
+      'reimbursement:import:choose-file',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.manage',
+        audit: true,
+        sensitiveLevel: 'sensitive',
+      },
+    ),
+    readHeaders: request<(filePath: string) => Envelope<{ headers: string[] }>>(
+      'reimbursement:import:readHeaders',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.manage',
+        audit: true,
+        sensitiveLevel: 'sensitive',
+      },
+    ),
+    preview: request<
+      (filePath: string, mapping: ImportMapping) => Envelope<{ rows: ImportRecord[] }>
+    >('reimbursement:import:preview', {
       module: 'reimbursement',
       permission: 'reimbursement.manage',
       audit: true,
       sensitiveLevel: 'sensitive',
     }),
-    readHeaders: request<LaterRequest>('reimbursement:import:readHeaders', {
-      module: 'reimbursement',
-      permission: 'reimbursement.manage',
-      audit: true,
-      sensitiveLevel: 'sensitive',
-    }),
-    preview: request<LaterRequest>('reimbursement:import:preview', {
-      module: 'reimbursement',
-      permission: 'reimbursement.manage',
-      audit: true,
-      sensitiveLevel: 'sensitive',
-    }),
-    execute: request<LaterRequest>('reimbursement:import:execute', {
-      module: 'reimbursement',
-      permission: 'reimbursement.manage',
-      audit: true,
-      sensitiveLevel: 'sensitive',
-    }),
+    execute: request<(request: TableImportRequest) => Envelope<TableImportCounts>>(
+      'reimbursement:import:execute',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.manage',
+        audit: true,
+        sensitiveLevel: 'sensitive',
+      },
+    ),
   },
   export: {
-    dictionary: request<LaterRequest>('reimbursement:export:dictionary', {
+    dictionary: request<
+      (options: {
+        tableName: DictionaryTable
+      }) => Envelope<{ filePath: string; data: DictionaryExport }>
+    >('reimbursement:export:dictionary', {
       module: 'reimbursement',
       permission: 'reimbursement.export',
       audit: true,
       sensitiveLevel: 'restricted',
     }),
-    openFile: request<LaterRequest>('reimbursement:export:openFile', {
+    openFile: request<(filePath: string) => Envelope>('reimbursement:export:openFile', {
       module: 'reimbursement',
       permission: 'reimbursement.export',
       audit: true,
@@ -42,107 +85,151 @@ export const reimbursementGroups = {
     }),
   },
   crud: {
-    findAll: request<LaterRequest>('reimbursement:crud:findAll', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'sensitive',
-    }),
-    insert: request<LaterRequest>('reimbursement:crud:insert', {
+    findAll: request<(repoName: string) => DataEnvelope<StoredRow[]>>(
+      'reimbursement:crud:findAll',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.view',
+        sensitiveLevel: 'sensitive',
+      },
+    ),
+    insert: request<(repoName: string, row: TableRow) => DataEnvelope<number>>(
+      'reimbursement:crud:insert',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.edit',
+        audit: true,
+        sensitiveLevel: 'sensitive',
+      },
+    ),
+    update: request<(repoName: string, id: number, patch: TableRow) => Envelope>(
+      'reimbursement:crud:update',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.edit',
+        audit: true,
+        sensitiveLevel: 'sensitive',
+      },
+    ),
+    delete: request<(repoName: string, id: number) => Envelope>('reimbursement:crud:delete', {
       module: 'reimbursement',
       permission: 'reimbursement.edit',
       audit: true,
       sensitiveLevel: 'sensitive',
     }),
-    update: request<LaterRequest>('reimbursement:crud:update', {
-      module: 'reimbursement',
-      permission: 'reimbursement.edit',
-      audit: true,
-      sensitiveLevel: 'sensitive',
-    }),
-    delete: request<LaterRequest>('reimbursement:crud:delete', {
-      module: 'reimbursement',
-      permission: 'reimbursement.edit',
-      audit: true,
-      sensitiveLevel: 'sensitive',
-    }),
-    search: request<LaterRequest>('reimbursement:crud:search', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'sensitive',
-    }),
+    search: request<(repoName: string, query?: TableQuery) => DataEnvelope<StoredRow[]>>(
+      'reimbursement:crud:search',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.view',
+        sensitiveLevel: 'sensitive',
+      },
+    ),
   },
   print: {
-    listPrinters: request<LaterRequest>('reimbursement:print:listPrinters', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'internal',
-    }),
-    currentView: request<LaterRequest>(
+    listPrinters: request<() => DataEnvelope<Required<Printer>[]>>(
+      'reimbursement:print:listPrinters',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.view',
+        sensitiveLevel: 'internal',
+      },
+    ),
+    currentView: request<(options?: PrintOptions) => Envelope>(
       'reimbursement:print:currentView',
       { module: 'reimbursement', permission: 'reimbursement.view', sensitiveLevel: 'internal' },
       (options) => [options || {}],
     ),
   },
   settings: {
-    get: request<LaterRequest>('reimbursement:settings:get', {
+    get: request<(key: string) => DataEnvelope<string>>('reimbursement:settings:get', {
       module: 'core',
       permission: 'core.read',
       sensitiveLevel: 'internal',
     }),
-    set: request<LaterRequest>('reimbursement:settings:set', {
+    set: request<(key: string, value: string) => Envelope>('reimbursement:settings:set', {
       module: 'core',
-      permission: 'core.write',
+      // The handler asks for more, by the key.
+      permission: 'core.read',
       audit: true,
       sensitiveLevel: 'sensitive',
     }),
-    getBatch: request<LaterRequest>('reimbursement:settings:getBatch', {
-      module: 'core',
-      permission: 'core.read',
-      sensitiveLevel: 'internal',
-    }),
+    getBatch: request<(keys: string[]) => DataEnvelope<Record<string, string>>>(
+      'reimbursement:settings:getBatch',
+      {
+        module: 'core',
+        permission: 'core.read',
+        sensitiveLevel: 'internal',
+      },
+    ),
     getAutoVoucherGenerateRuleLibrary: request<LaterRequest>(
       'reimbursement:settings:getAutoVoucherGenerateRuleLibrary',
       { module: 'core', permission: 'core.write', audit: true, sensitiveLevel: 'sensitive' },
     ),
   },
   reimbursement: {
-    prepareBatchPackage: request<LaterRequest>('reimbursement:reimbursement:prepareBatchPackage', {
+    prepareBatchPackage: request<
+      (
+        invoiceIds: number[],
+        date: string,
+        overrides?: BatchOverrides,
+      ) => DataEnvelope<PreparedBatch>
+    >('reimbursement:reimbursement:prepareBatchPackage', {
       module: 'reimbursement',
       permission: 'reimbursement.submit',
       audit: true,
       sensitiveLevel: 'restricted',
     }),
-    confirmBatch: request<LaterRequest>('reimbursement:reimbursement:confirmBatch', {
+    confirmBatch: request<
+      (
+        invoiceIds: number[],
+        date: string,
+        batchNo: string,
+        overrides?: BatchOverrides,
+        prepared?: PreparedPackage,
+      ) => DataEnvelope<{ batchNo: string; count: number }>
+    >('reimbursement:reimbursement:confirmBatch', {
       module: 'reimbursement',
       permission: 'reimbursement.submit',
       audit: true,
       sensitiveLevel: 'restricted',
     }),
-    listBatches: request<LaterRequest>('reimbursement:reimbursement:listBatches', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'internal',
-    }),
-    listArchived: request<LaterRequest>('reimbursement:reimbursement:listArchived', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'internal',
-    }),
-    getBatchReport: request<LaterRequest>('reimbursement:reimbursement:getBatchReport', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'internal',
-    }),
-    getAccountingCheckData: request<LaterRequest>(
+    listBatches: request<(yearMonth?: string) => DataEnvelope<BatchSummary[]>>(
+      'reimbursement:reimbursement:listBatches',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.view',
+        sensitiveLevel: 'internal',
+      },
+    ),
+    listArchived: request<(filter?: ArchivedInvoiceFilter) => DataEnvelope<StoredRow[]>>(
+      'reimbursement:reimbursement:listArchived',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.view',
+        sensitiveLevel: 'internal',
+      },
+    ),
+    getBatchReport: request<(batchNo: string) => DataEnvelope<ReimbursementBatchReport>>(
+      'reimbursement:reimbursement:getBatchReport',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.view',
+        sensitiveLevel: 'internal',
+      },
+    ),
+    getAccountingCheckData: request<() => DataEnvelope<AccountingCheckData>>(
       'reimbursement:reimbursement:getAccountingCheckData',
       { module: 'reimbursement', permission: 'reimbursement.view', sensitiveLevel: 'internal' },
     ),
-    openBatchReport: request<LaterRequest>('reimbursement:reimbursement:openBatchReport', {
+    openBatchReport: request<
+      (batchNo: string, kind?: string) => DataEnvelope<BatchWorkbook & { openedPath: string }>
+    >('reimbursement:reimbursement:openBatchReport', {
       module: 'reimbursement',
       permission: 'reimbursement.view',
       sensitiveLevel: 'internal',
     }),
-    prepareBatchImportPush: request<LaterRequest>(
+    prepareBatchImportPush: request<(batchNo: string) => DataEnvelope<DirectPayPushPackage>>(
       'reimbursement:reimbursement:prepareBatchImportPush',
       {
         module: 'reimbursement',
@@ -151,16 +238,17 @@ export const reimbursementGroups = {
         sensitiveLevel: 'restricted',
       },
     ),
-    markBatchImportPushResult: request<LaterRequest>(
-      'reimbursement:reimbursement:markBatchImportPushResult',
-      {
-        module: 'reimbursement',
-        permission: 'reimbursement.submit',
-        audit: true,
-        sensitiveLevel: 'restricted',
-      },
-    ),
-    revertBatch: request<LaterRequest>('reimbursement:reimbursement:revertBatch', {
+    markBatchImportPushResult: request<
+      (report: BatchPushResultReport) => DataEnvelope<{ batchNo: string; pushStatus: PushStatus }>
+    >('reimbursement:reimbursement:markBatchImportPushResult', {
+      module: 'reimbursement',
+      permission: 'reimbursement.submit',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    }),
+    revertBatch: request<
+      (batchNo: string, confirmation: string) => DataEnvelope<BatchRevertResult>
+    >('reimbursement:reimbursement:revertBatch', {
       module: 'reimbursement',
       permission: 'reimbursement.submit',
       audit: true,

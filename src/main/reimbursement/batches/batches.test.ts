@@ -1,0 +1,236 @@
+import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import path from 'node:path'
+import { after, beforeEach, test } from 'node:test'
+import excel from 'exceljs'
+import { startTestCore } from '../../../../tests/support/core.ts'
+import { askReimbursement, sampleInvoice } from '../../../../tests/support/invoices.ts'
+import type { BatchOverrides, PreparedBatch } from '../../../shared/reimbursement/batches.ts'
+import type { TableRow } from '../../../shared/reimbursement/tables.ts'
+
+const DAY = '2025-03-14'
+
+const core = await startTestCore({ now: `${DAY}T09:05:00` })
+await core.login()
+await core.storeSchool()
+after(() => core.stop())
+beforeEach(async () => {
+  for (const table of ['invoice', 'reimbursement_batch', 'reimbursement_source_item'])
+    await core.sql(`DELETE FROM ${table}`)
+  rmSync(core.instance.dataOutputRoot, { recursive: true, force: true })
+})
+
+const ask = (action: string, ...values: unknown[]) =>
+  askReimbursement(core, `reimbursement:${action}`, ...values)
+const crud = (action: string, ...values: unknown[]) =>
+  askReimbursement(core, `crud:${action}`, 'invoice', ...values)
+const prepare = (ids: unknown[], overrides = {}, date = DAY): Promise<PreparedBatch> =>
+  ask('prepareBatchPackage', ids, date, overrides)
+const confirm = (ids: number[], prepared: PreparedBatch, overrides = {}) =>
+  ask('confirmBatch', ids, prepared.date, prepared.batchNo, overrides, prepared)
+
+/** They get the ids 1, 2, 3 … */
+async function storeInvoices(...changes: TableRow[]) {
+  for (const [index, change] of changes.entries())
+    await crud('insert', sampleInvoice(index + 1, change))
+}
+
+async function reimburse(ids: number[], overrides: BatchOverrides = {}, date = DAY) {
+  const prepared = await prepare(ids, overrides, date)
+  await confirm(ids, prepared, overrides)
+  return prepared
+}
+
+async function standing() {
+  const [{ status, remaining_amount, batch_no }] = await crud('findAll')
+  return [status, remaining_amount, batch_no]
+}
+
+test('an invoice is reimbursed in two installments, and the first is reverted', async () => {
+  await storeInvoices({})
+  const first = await reimburse([1], { 1: { amount: 30 } })
+  assert.equal(path.basename(first.importPath), '报账导入_20250314001.xlsx')
+  assert.deepEqual(await standing(), ['待报销', 70, null])
+  assert.deepEqual(await ask('listArchived', {}), [])
+
+  await reimburse([1])
+  assert.deepEqual(await standing(), ['已报销', 0, '20250314002'])
+  assert.equal((await ask('listArchived', { yearMonth: '2025-03', keyword: '文汇' })).length, 1)
+  await assert.rejects(prepare([1]), /发票 #1 当前状态不是待报销/)
+
+  await assert.rejects(ask('revertBatch', first.batchNo, 'okay'), /未确认撤销/)
+  assert.deepEqual(await ask('revertBatch', first.batchNo, ' OK '), {
+    affected: 1,
+    wasPushed: false,
+  })
+  assert.equal((await ask('revertBatch', first.batchNo, 'ok')).affected, 0)
+  assert.deepEqual(await standing(), ['待报销', 30, null])
+  await assert.rejects(ask('getBatchReport', first.batchNo), /该批次已撤销或不存在/)
+  await ask('revertBatch', '20250314002', 'ok')
+  assert.equal((await prepare([1])).batchNo, '20250314003')
+})
+
+test('the portal gets office equipment as office expenses; the voucher keeps the subject', async () => {
+  const equipment = { reimbursement_subject: '办公设备购置' }
+  await storeInvoices(
+    { ...equipment, pay_amount: 1000.1 },
+    { pay_amount: 0.1 },
+    { ...equipment, pay_amount: 50.2 },
+  )
+  const { totalAmount, voucherRows, mappingNotes, importPath } = await reimburse([3, 2, 1])
+  assert.equal(totalAmount, 1050.4)
+  assert.deepEqual(voucherRows.map(Object.values), [
+    [1, '办公设备购置', 1050.3, '31002', '支付办公设备购置'],
+    [2, '办公费', 0.1, '30201', '支付办公费'],
+  ])
+  assert.deepEqual(mappingNotes, [
+    '本批含 2 笔办公设备购置共 1,050.30 元，导入表已按规则映射为办公费；发票登记仍保留办公设备购置，请在一体化完成报销后补做固定资产入账凭证，账务检查将按年累计核验',
+  ])
+
+  const [sheet] = (await new excel.Workbook().xlsx.readFile(importPath)).worksheets
+  assert.deepEqual(
+    [sheet.name, sheet.rowCount, sheet.getCell('F2').numFmt],
+    ['导入用', 4, '#,##0.00'],
+  )
+  assert.deepEqual(Object.values(sheet.getRow(2).values), [
+    ...['440101', '澄阜县实验小学', '30201', '办公费', '支付办公设备购置', 50.2],
+    ...['澄阜县文汇文具店', '澄阜农商银行城东支行', '6200000000000000011', '', '', '', '是'],
+  ])
+
+  await storeTravelLine('20241231001', '2024-12-31', '31002')
+  const { assetCandidates } = await ask('getAccountingCheckData')
+  assert.deepEqual(
+    assetCandidates.map(({ amount }: { amount: number }) => amount),
+    [1000.1, 50.2],
+  )
+})
+
+test('a preparation refuses what could not be paid', async () => {
+  await storeInvoices({}, ...Array(5).fill({ payee_name: '', payee_bank: ' ' }))
+  const cases: [call: Parameters<typeof prepare>, error: RegExp][] = [
+    [[[]], /未选择发票/],
+    [[Array.from({ length: 101 }, (_, id) => id)], /单次报账最多100行/],
+    [[[1, '1']], /发票不能重复选择/],
+    [[[1, 99]], /部分发票不存在/],
+    [[[1], {}, '2025/03/14'], /报账日期无效/],
+    [[[1], { 1: { amount: 0 } }], /发票 #1 本次报账须大于零且不超过剩余 100.00 元/],
+    [[[1], { 1: { amount: 100.01 } }], /不超过剩余/],
+    [[[1], { 1: { amount: 10.005 } }], /最多两位小数/],
+    [[[1], { 1: { reimbursementSubject: '' } }], /第1行\(澄阜县文汇文具店\)缺记账科目；/],
+    [[[1], { 1: { deptEcoClass: '' } }], /缺部门经济科目代码$/],
+    [[[2, 3, 4, 5, 6]], /第4行\(澄阜县文汇文具店\)缺收款人开户行；另有2项$/],
+  ]
+  for (const [call, error] of cases) await assert.rejects(prepare(...call), error)
+
+  await storeTravelLine('20250314007')
+  assert.equal((await prepare([1], {}, '20250314')).batchNo, '20250314008')
+  await core.sql(`UPDATE invoice SET batch_no = '20250314999' WHERE id = 2`)
+  await assert.rejects(prepare([1]), /当天报账批次已达上限/)
+})
+
+test('a confirmation stores what was shown, once and whole, or nothing', async () => {
+  await storeInvoices({}, {})
+  const shown = await prepare([1, 2])
+  await crud('update', 2, { payee_account: '6200000000000000022' })
+  await assert.rejects(confirm([1, 2], shown), /发票内容或剩余金额已改变，请重新生成报账表/)
+
+  const prepared = await prepare([1, 2])
+  assert.equal(path.basename(prepared.importPath), '报账导入_20250314001(2).xlsx')
+  for (const importPath of [
+    path.join(core.root, 'a.xlsx'),
+    prepared.importPath.replace('xlsx', 'exe'),
+  ])
+    await assert.rejects(confirm([1, 2], { ...prepared, importPath }), /报账导入表/)
+  await core.sql(
+    `CREATE TEMP TRIGGER refuse BEFORE INSERT ON reimbursement_batch BEGIN SELECT RAISE(ABORT, '写入失败'); END`,
+  )
+  await assert.rejects(confirm([1, 2], prepared), /写入失败/)
+  await core.sql('DROP TRIGGER refuse')
+  assert.deepEqual(await ask('listBatches'), [])
+
+  const [once, twice] = await Promise.allSettled([
+    confirm([1, 2], prepared),
+    confirm([1, 2], prepared),
+  ])
+  assert.deepEqual(once, { status: 'fulfilled', value: { batchNo: '20250314001', count: 2 } })
+  assert.match((twice as PromiseRejectedResult).reason.message, /批次号 20250314001 已存在/)
+})
+
+test('lists and reports follow the ledgers, travel lines included', async () => {
+  await storeInvoices({ notes: ' 手机导入 ' })
+  await reimburse([1], { 1: { amount: 1 } }, '2025-02-28')
+  const { batchNo } = await reimburse([1], { 1: { amount: 30 } })
+  await storeTravelLine(batchNo)
+  const [{ cnt, total_amount, push_status }, ...others] = await ask('listBatches', '2025-03')
+  assert.deepEqual([cnt, total_amount, push_status, others], [2, 150.5, 'pending', []])
+  assert.equal((await ask('listBatches'))[1].batch_no, '20250228001')
+
+  await assert.rejects(ask('getBatchReport', batchNo), /批次明细与历史报表不一致/)
+  await core.sql(`UPDATE reimbursement_batch SET report_json = '{'`)
+  const { detailRows }: PreparedBatch = await ask('getBatchReport', batchNo)
+  assert.deepEqual(
+    detailRows.map(({ sourceType, summary, notes }) => [sourceType, summary, notes]),
+    [
+      ['invoice', '支付办公费', '手机导入'],
+      ['travel', '支付差旅费', ''],
+    ],
+  )
+  assert.equal((await ask('revertBatch', batchNo, 'ok')).affected, 2)
+  assert.equal((await ask('listBatches')).length, 1)
+
+  for (const [ledger, error] of [
+    ['{}', /明细损坏/],
+    ['[{"batchNo":"1","cents":0.5,"snapshot":{}}]', /明细无效/],
+  ] as const) {
+    await core.sql('UPDATE invoice SET reimbursement_entries = ?', ledger)
+    await assert.rejects(ask('listBatches'), error)
+  }
+})
+
+test('a batch remembers how its push went, also past its revert', async () => {
+  await storeInvoices({ notes: '不入库' })
+  const { batchNo, importPath } = await reimburse([1])
+  const row = async () => (await core.sql('SELECT * FROM reimbursement_batch'))[0]
+  assert.deepEqual(await ask('openBatchReport', batchNo), {
+    importPath,
+    regenerated: false,
+    openedPath: importPath,
+  })
+  await ask('markBatchImportPushResult', { batchNo, success: false })
+  assert.equal((await row()).last_error, '导入表推送失败')
+
+  rmSync(importPath)
+  const { message, importFileHash, records } = await ask('prepareBatchImportPush', batchNo)
+  const { pay_sum_amt, payee_acct_no, is_gov_pur_pay } = records[0]
+  assert.equal(message, '导入表已重建，等待推送')
+  assert.deepEqual(
+    [pay_sum_amt, payee_acct_no, is_gov_pur_pay],
+    ['100.00', '6200000000000000011', '2'],
+  )
+  const ready = await row()
+  assert.deepEqual(
+    [ready.push_status, ready.last_error, ready.import_file_hash],
+    ['pending', null, importFileHash],
+  )
+  assert.doesNotMatch(ready.report_json, /不入库/)
+
+  await ask('markBatchImportPushResult', { batchNo, success: true, result: { saved: 1 } })
+  await ask('prepareBatchImportPush', batchNo)
+  assert.deepEqual(await ask('revertBatch', batchNo, 'ok'), { affected: 1, wasPushed: true })
+  assert.match(
+    (await row()).push_message,
+    /^已在本地撤销（2025\/3\/14 09:\d\d:\d\d）；撤销前已推送/,
+  )
+})
+
+function storeTravelLine(batchNo: string, date = DAY, deptEcoClass = '30211') {
+  return core.sql(
+    `
+    INSERT INTO reimbursement_source_item (batch_no, reimbursement_date, dept_eco_class, source_type,
+      source_id, source_no, payee_name, payee_bank, payee_account, amount, reimbursement_subject)
+    VALUES (?, ?, ?, 'travel', 1, 'CL001', '张三', '澄阜农商银行', '6200000000000000033', 120.5, '差旅费')`,
+    batchNo,
+    date,
+    deptEcoClass,
+  )
+}

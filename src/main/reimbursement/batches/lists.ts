@@ -1,0 +1,50 @@
+import { sumMoney } from '../../../shared/money.ts'
+import type {
+  ArchivedInvoiceFilter,
+  BatchPushState,
+  BatchSummary,
+} from '../../../shared/reimbursement/batches.ts'
+import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
+import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
+import type { Connection } from '../../app/database/index.ts'
+import { listBatchDetailRows } from '../ledger/installments.ts'
+import { containing, type Filter, selectRows } from '../repositories/table.ts'
+
+/** The latest first; a reverted batch has no lines, and so is not among them. */
+export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] {
+  const states = readPushStates(db)
+  const lines = listBatchDetailRows(db).filter(
+    ({ batchNo, date }) => batchNo && date.startsWith(yearMonth ?? ''),
+  )
+  return [...Map.groupBy(lines, ({ batchNo }) => batchNo)]
+    .sort(([a], [b]) => (a < b ? 1 : -1))
+    .map(([batchNo, own]) => ({
+      ...states.get(batchNo),
+      batch_no: batchNo,
+      cnt: own.length,
+      total_amount: sumMoney(own.map(({ amount }) => amount)),
+      date: own[0].date,
+    }))
+}
+
+/** Only fully reimbursed invoices, each under the batch of its last installment. */
+export function listArchivedInvoices(
+  db: Connection,
+  { yearMonth, batchNo, keyword }: ArchivedInvoiceFilter,
+): StoredRow[] {
+  const filters: Filter[] = [
+    ['status = ?', INVOICE_REIMBURSED],
+    ['substr(reimbursement_date, 1, 7) = ?', yearMonth],
+    ['batch_no = ?', batchNo],
+    containing(keyword, ['invoice_no', 'seller_name', 'payee_name']),
+  ]
+  return selectRows(db, 'invoice', filters, 'reimbursement_date DESC, batch_no DESC, id DESC')
+}
+
+function readPushStates(db: Connection): Map<string, BatchPushState> {
+  const rows = db.all<BatchPushState & { batch_no: string }>(`
+    SELECT batch_no, import_path, import_status, push_status, push_started_at, push_finished_at,
+      push_message, last_error
+    FROM reimbursement_batch`)
+  return new Map(rows.map((row) => [row.batch_no, row]))
+}

@@ -1,0 +1,72 @@
+import { existsSync, mkdirSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { now } from '../app/clock.ts'
+import { guardDevIsolatedPath } from '../app/development/index.ts'
+import { shell } from '../app/environment.ts'
+import { renamePatiently } from '../app/files.ts'
+import {
+  getInvoiceFilesDir,
+  getWatchDir,
+  isInsideOrEqual,
+  resolveCheckedPath,
+} from '../app/instance/index.ts'
+import { localTime } from '../app/log/index.ts'
+
+/** Every path that a page names passes here before a file is touched; answers it resolved. */
+export function assertPathInAllowedRoots(
+  value: unknown,
+  roots: readonly string[],
+  label = '文件路径',
+): string {
+  const file = resolveCheckedPath(value)
+  if (!isInsideAnyRoot(file, roots)) throw new Error(`${label}不在允许的目录范围内`)
+  return file
+}
+
+export function isInsideAnyRoot(file: string, roots: readonly string[]): boolean {
+  return roots.some((root) => isInsideOrEqual(file, root))
+}
+
+export function invoiceFileRoots(): string[] {
+  return [getInvoiceFilesDir(), getWatchDir()]
+}
+
+/** Answers where the file lies now; null when there was none. */
+export function moveInvoiceFileToTrash(filePath: unknown): string | null {
+  if (!filePath) return null
+  const file = assertPathInAllowedRoots(filePath, invoiceFileRoots(), '发票文件')
+  if (!isFile(file)) return null
+  const folder = path.join(getInvoiceFilesDir(), '_trash', localTime(now()).slice(0, 7))
+  mkdirSync(guardDevIsolatedPath(folder), { recursive: true })
+  const trashPath = uniqueVersionedPath(folder, path.basename(file))
+  try {
+    renamePatiently(file, trashPath)
+  } catch (cause) {
+    throw new Error(`“${path.basename(file)}”无法移走。请确认该文件没有打开，然后重试`, { cause })
+  }
+  return trashPath
+}
+
+export function restoreInvoiceFileFromTrash(trashPath: string, formerPath: string) {
+  if (existsSync(formerPath)) throw new Error('原附件路径已被占用，不能覆盖恢复')
+  renamePatiently(trashPath, formerPath)
+}
+
+/** The first free path for the file in the folder: 发票.pdf, 发票_v2.pdf, 发票_v3.pdf … */
+export function uniqueVersionedPath(folder: string, fileName: string): string {
+  const { name, ext } = path.parse(fileName)
+  let file = path.join(folder, fileName)
+  for (let number = 2; existsSync(file); number++)
+    file = path.join(folder, `${name}_v${number}${ext}`)
+  return file
+}
+
+export function isFile(file: string): boolean {
+  return statSync(file, { throwIfNoEntry: false })?.isFile() ?? false
+}
+
+/** Fails with the system's own text when that could not open it. */
+export async function openWithSystem(file: string) {
+  const failure = await shell().openPath(file)
+  if (failure) throw new Error(failure)
+}

@@ -1,0 +1,33 @@
+export {
+  allocateReimbursementBatchNo,
+  assertBatchNoIsFree,
+  saveReimbursementBatchRow,
+} from './batches/batch-row.ts'
+export { assertBatchImportPath, writeBatchImportWorkbook } from './batches/import-workbook.ts'
+export {
+  batchImportFingerprint,
+  readAccountSubjectsByName,
+  readReimbursementUnitIdentity,
+} from './batches/report.ts'
+export { inEnvelope, withData } from './envelope.ts'
+export {
+  assertPathInAllowedRoots,
+  invoiceFileRoots,
+  isFile,
+  isInsideAnyRoot,
+  moveInvoiceFileToTrash,
+  openWithSystem,
+  restoreInvoiceFileFromTrash,
+  uniqueVersionedPath,
+} from './files.ts'
+export { registerReimbursementIpc } from './ipc.ts'
+export { listReimbursementSourceItems } from './ledger/source-items.ts'
+export {
+  findSoftDuplicate,
+  listSoftDuplicates,
+  normalizeBlanksForInsert,
+  nullIfBlank,
+} from './repositories/invoice-duplicates.ts'
+export { repos } from './repositories/registry.ts'
+export { prepareReimbursementTables } from './schema/migrations.ts'
+export { useAccountSubjectCloudPush } from './subject-push.ts'

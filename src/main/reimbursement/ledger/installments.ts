@@ -1,0 +1,89 @@
+/** What belongs to a batch is read from the ledgers: a partly reimbursed invoice names no batch. */
+
+import type { BatchDetailRow, LedgerLine } from '../../../shared/reimbursement/batches.ts'
+import {
+  amountToCents,
+  INVOICE_OPEN,
+  INVOICE_REIMBURSED,
+  isInvoiceOpen,
+  parseReimbursementEntries,
+  snapshotOf,
+  summarizeInvoiceLedger,
+} from '../../../shared/reimbursement/ledger.ts'
+import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import { type Connection, updateRow } from '../../app/database/index.ts'
+import { cancelReimbursementSourcesOfBatch, listReimbursementSourceItems } from './source-items.ts'
+
+const STILL_OPEN = { status: INVOICE_OPEN, reimbursement_date: null, batch_no: null }
+
+export function appendInvoiceReimbursementEntry(
+  db: Connection,
+  invoiceId: number,
+  date: string,
+  batchNo: string,
+  line: BatchDetailRow,
+) {
+  const invoice = db.get<StoredRow>('SELECT * FROM invoice WHERE id = ?', [invoiceId])
+  if (!invoice || !isInvoiceOpen(invoice)) throw new Error('发票状态已改变，请刷新后重新生成报账表')
+  const { entries, remaining } = summarizeInvoiceLedger(invoice)
+  const cents = amountToCents(line.amount)
+  if (cents <= 0 || cents > remaining)
+    throw new Error('本次报账金额超过剩余可报金额，请重新生成报账表')
+  if (entries.some((entry) => entry.batchNo === batchNo)) throw new Error('该发票已存在此报账批次')
+
+  entries.push({ batchNo, date, cents, snapshot: snapshotOf(line) })
+  updateRow(db, 'invoice', invoiceId, {
+    reimbursement_entries: JSON.stringify(entries),
+    ...(cents === remaining
+      ? { status: INVOICE_REIMBURSED, reimbursement_date: date, batch_no: batchNo }
+      : STILL_OPEN),
+    reimbursement_subject: line.reimbursementSubject,
+    summary: line.summary,
+    dept_eco_class: line.deptEcoClass,
+  })
+}
+
+/** The lines that are not reverted, of one batch or of all: invoices first, then travel. */
+export function listBatchDetailRows(db: Connection, batchNo?: string): LedgerLine[] {
+  const lines: LedgerLine[] = []
+  for (const invoice of listLedgers(db))
+    for (const entry of parseReimbursementEntries(invoice)) {
+      if (entry.cancelled || (batchNo !== undefined && entry.batchNo !== batchNo)) continue
+      lines.push({
+        id: invoice.id,
+        sourceType: 'invoice',
+        sourceId: invoice.id,
+        batchNo: entry.batchNo,
+        date: textOf(entry.date),
+        amount: entry.cents / 100,
+        ...entry.snapshot,
+      })
+    }
+  return lines.concat(listReimbursementSourceItems(db, batchNo))
+}
+
+/** Answers how many lines it cancelled. */
+export function revertReimbursementBatch(db: Connection, batchNo: string): number {
+  if (!batchNo) throw new Error('批次号为空')
+  let count = 0
+  for (const invoice of listLedgers(db)) {
+    const entries = parseReimbursementEntries(invoice)
+    const entry = entries.find((entry) => entry.batchNo === batchNo && !entry.cancelled)
+    if (!entry) continue
+    entry.cancelled = true
+    updateRow(db, 'invoice', invoice.id, {
+      reimbursement_entries: JSON.stringify(entries),
+      ...STILL_OPEN,
+    })
+    count += 1
+  }
+  return count + cancelReimbursementSourcesOfBatch(db, batchNo)
+}
+
+function listLedgers(db: Connection): StoredRow[] {
+  return db.all(`
+    SELECT id, reimbursement_entries
+    FROM invoice
+    WHERE reimbursement_entries <> '[]'
+    ORDER BY id`)
+}

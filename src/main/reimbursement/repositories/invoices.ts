@@ -1,0 +1,110 @@
+import {
+  hasActiveInstallment,
+  INVOICE_REIMBURSED,
+  initialReimbursementEntriesJson,
+  withReimbursedAmounts,
+} from '../../../shared/reimbursement/ledger.ts'
+import { type TableQuery, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import { messageOf } from '../../../shared/text.ts'
+import { type Connection, transact } from '../../app/database/index.ts'
+import { resolveCheckedPath } from '../../app/instance/index.ts'
+import { moveInvoiceFileToTrash, restoreInvoiceFileFromTrash } from '../files.ts'
+import {
+  findSoftDuplicate,
+  normalizeBlanksForInsert,
+  SOFT_DUP_KEY_COLUMNS,
+} from './invoice-duplicates.ts'
+import { containing, createTableRepository, type Filter, selectRows, withoutKeys } from './table.ts'
+
+/** Pages send back the row they read; these are the ledger's and never theirs to write. */
+const LEDGER_FIELDS = ['reimbursement_entries', 'reimbursed_amount', 'remaining_amount']
+const SET_BY_BATCHES = ['status', 'batch_no', 'reimbursement_date']
+const FIXED_BY_INSTALLMENTS = [
+  'pay_amount',
+  'total_amount',
+  'invoice_no',
+  'invoice_code',
+  'seller_tax_no',
+  'seller_name',
+]
+
+const table = createTableRepository('invoice')
+
+export const invoiceRepository = {
+  findAll: (db: Connection) => table.findAll(db).map(withReimbursedAmounts),
+  findById(db: Connection, id: number) {
+    const invoice = table.findById(db, id)
+    return invoice && withReimbursedAmounts(invoice)
+  },
+  search: searchInvoices,
+  insert: insertInvoice,
+  update: updateInvoice,
+  delete: deleteInvoice,
+}
+
+function searchInvoices(db: Connection, { keyword, status, startDate, endDate }: TableQuery) {
+  const filters: Filter[] = [
+    containing(keyword, ['invoice_no', 'seller_name', 'payee_name', 'remark']),
+    ['status = ?', status],
+    ['invoice_date >= ?', startDate],
+    ['invoice_date <= ?', endDate],
+  ]
+  return selectRows(db, 'invoice', filters, 'id DESC').map(withReimbursedAmounts)
+}
+
+function insertInvoice(db: Connection, row: TableRow): number {
+  const invoice = withoutKeys(normalizeBlanksForInsert(row), ...LEDGER_FIELDS, 'sync_uid')
+  if (invoice.status === INVOICE_REIMBURSED)
+    invoice.reimbursement_entries = initialReimbursementEntriesJson(invoice)
+  const suspect = invoice.dup_warning_id ?? softDuplicateIdOf(db, invoice)
+  return table.insert(db, suspect ? { ...invoice, dup_warning_id: suspect } : invoice)
+}
+
+function updateInvoice(db: Connection, id: number, changes: TableRow) {
+  const patch = withoutKeys(normalizeBlanksForInsert(changes), ...LEDGER_FIELDS)
+  const stored: TableRow = table.findById(db, id) ?? {}
+  const guarded = [
+    ...SET_BY_BATCHES,
+    ...(hasActiveInstallment(stored) ? FIXED_BY_INSTALLMENTS : []),
+  ]
+  if (guarded.some((column) => column in patch && textOf(patch[column]) !== textOf(stored[column])))
+    throw new Error('该字段关联报账记录，请先撤销相关批次再修改')
+  if (SOFT_DUP_KEY_COLUMNS.some((column) => column in patch) && patch.dup_warning_id === undefined)
+    patch.dup_warning_id = softDuplicateIdOf(db, { ...stored, ...patch }, id)
+  table.update(db, id, patch)
+}
+
+/** Row and file go together, or both stay. */
+async function deleteInvoice(id: number) {
+  let trashed: { from: string; to: string } | undefined
+  try {
+    await transact((db) => {
+      const invoice = table.findById(db, id)
+      if (!invoice) return
+      if (hasActiveInstallment(invoice)) throw new Error('该发票已有报账记录，请先撤销相关批次')
+      db.run('DELETE FROM invoice WHERE id = ?', [id])
+      const to = moveInvoiceFileToTrash(invoice.file_path)
+      if (to) trashed = { from: resolveCheckedPath(invoice.file_path), to }
+    })
+  } catch (failure) {
+    if (trashed) putFileBack(trashed, failure)
+    throw failure
+  }
+}
+
+function putFileBack({ from, to }: { from: string; to: string }, failure: unknown) {
+  try {
+    restoreInvoiceFileFromTrash(to, from)
+  } catch (restoreFailure) {
+    throw new AggregateError(
+      [failure, restoreFailure],
+      `删除发票失败：${messageOf(failure)}；附件恢复失败：${messageOf(restoreFailure)}。附件保留在：${to}`,
+    )
+  }
+}
+
+function softDuplicateIdOf(db: Connection, invoice: TableRow, excludeId?: number): number | null {
+  const { payee_name: payeeName, invoice_date: invoiceDate, pay_amount: amount } = invoice
+  const payAmount = textOf(amount).trim() ? Number(amount) : undefined
+  return findSoftDuplicate(db, { payeeName, invoiceDate, payAmount, excludeId })?.id ?? null
+}

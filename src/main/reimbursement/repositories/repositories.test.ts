@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { after, beforeEach, test } from 'node:test'
+import { startTestCore } from '../../../../tests/support/core.ts'
+import { askReimbursement, sampleInvoice } from '../../../../tests/support/invoices.ts'
+
+const core = await startTestCore({ now: '2025-03-14T09:00:00' })
+await core.login()
+after(() => core.stop())
+beforeEach(() => core.sql('DELETE FROM invoice'))
+
+const crud = (action: string, ...values: unknown[]) =>
+  askReimbursement(core, `crud:${action}`, ...values)
+const invoices = async () => (await crud('findAll', 'invoice')).reverse()
+
+test('a page writes only the columns and repositories it may', async () => {
+  const cases: [call: [string, ...unknown[]], error: string][] = [
+    [
+      ['insert', ' bankAccount ', { 'a"b': 1, payee_name: '甲', c: 2 }],
+      '字段不属于 bank_account: a"b, c',
+    ],
+    [['insert', 'bankAccount', { id: 7 }], '没有可写入字段'],
+    [
+      ['insert', 'accountSubject', { name: '水费' }],
+      'UNIQUE constraint failed: account_subject.name',
+    ],
+    [['update', 'balance', 1, {}], '额度余额由业务服务计算，禁止通过通用 CRUD 写入'],
+    [['delete', 'paymentVoucher', 1], 'Repo operation not allowed: paymentVoucher.delete'],
+    [['insert', 'paymentVoucher', { sync_uid: 'a' }], '支付凭证字段不允许写入：sync_uid'],
+    [['findAll', 'constructor'], 'Repo not allowed: constructor'],
+  ]
+  for (const [[action, ...values], error] of cases)
+    assert.deepEqual(await core.request(`reimbursement:crud:${action}`, ...values), {
+      success: false,
+      error,
+    })
+  assert.match(await core.log(), /"action":"crud.findAll.constructor","success":false/)
+
+  await core.login('viewer')
+  await assert.rejects(core.request('reimbursement:crud:delete', 'invoice', 1), /缺少权限/)
+  await core.login()
+})
+
+test('a payment voucher derives its month and short unit', async () => {
+  const id = await crud('insert', 'paymentVoucher', {
+    settle_date: '2025年3月14日',
+    budget_unit: '440101',
+  })
+  const derived = async () =>
+    Object.values((await core.sql('SELECT year_month, budget_unit_short FROM payment_voucher'))[0])
+  assert.deepEqual(await derived(), ['202503', '440101'])
+  await crud('update', 'paymentVoucher', id, { budget_unit: '440101实验小学' })
+  assert.deepEqual(await derived(), ['202503', '实验小学'])
+})
+
+test('invoices without a number coexist, and one like another is marked', async () => {
+  const first = await crud('insert', 'invoice', sampleInvoice(1, { invoice_no: ' ' }))
+  const second = await crud(
+    'insert',
+    'invoice',
+    sampleInvoice(2, { invoice_no: '', pay_amount: '100' }),
+  )
+  await crud(
+    'insert',
+    'invoice',
+    sampleInvoice(3, { pay_amount: 100.01, invoice_date: '2025-03-10' }),
+  )
+  await assert.rejects(crud('insert', 'invoice', sampleInvoice(3)), /UNIQUE.*invoice_no/)
+  const warnings = async () =>
+    (await invoices()).map((row: { dup_warning_id: number }) => row.dup_warning_id)
+  assert.deepEqual(await warnings(), [null, first, null])
+
+  await crud('update', 'invoice', second, { invoice_date: '2025-03-12' })
+  assert.deepEqual(await warnings(), [null, null, null])
+  const found = await crud('search', 'invoice', {
+    keyword: '文具',
+    status: '待报销',
+    startDate: '2025-03-11',
+  })
+  assert.deepEqual([found.length, found[0].id, found[0].remaining_amount], [1, second, 100])
+})
+
+test('what an installment rests on cannot be changed or deleted', async () => {
+  const reimbursed = { status: '已报销', batch_no: 20250101001, reimbursement_entries: '{}' }
+  await assert.rejects(
+    crud('insert', 'invoice', sampleInvoice(1, { ...reimbursed, pay_amount: -5 })),
+    /金额是负数/,
+  )
+  const id = await crud('insert', 'invoice', sampleInvoice(1, { ...reimbursed, pay_amount: null }))
+  const open = await crud('insert', 'invoice', sampleInvoice(2))
+  const [stored] = await invoices()
+  assert.deepEqual([stored.reimbursed_amount, stored.remaining_amount], [100, 0])
+
+  await crud('update', 'invoice', id, {
+    ...stored,
+    payee_name: '李四',
+    reimbursement_entries: '[]',
+  })
+  await assert.rejects(crud('update', 'invoice', id, { total_amount: 90 }), /该字段关联报账记录/)
+  await assert.rejects(crud('update', 'invoice', open, { status: '已报销' }), /该字段关联报账记录/)
+  await assert.rejects(crud('delete', 'invoice', id), /该发票已有报账记录/)
+})
+
+test('an invoice and its file go together, or both stay', async () => {
+  const store = path.join(core.instance.dataRoot, 'invoice_files')
+  const withFile = (folder: string) => {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(path.join(folder, '发票.pdf'), '')
+    return crud('insert', 'invoice', { file_path: path.join(folder, '发票.pdf') })
+  }
+  await crud('delete', 'invoice', await withFile(store))
+  await crud('delete', 'invoice', await withFile(store))
+  await crud('delete', 'invoice', await crud('insert', 'invoice', { file_path: store }))
+  assert.deepEqual(readdirSync(path.join(store, '_trash', '2025-03')).sort(), [
+    '发票.pdf',
+    '发票_v2.pdf',
+  ])
+  await assert.rejects(
+    crud('delete', 'invoice', await withFile(core.root)),
+    /发票文件不在允许的目录范围内/,
+  )
+
+  // Only the commit fails, when the file has been moved already.
+  const held = await withFile(store)
+  await core.sql(
+    'CREATE TABLE hold (invoice REFERENCES invoice (id) DEFERRABLE INITIALLY DEFERRED)',
+  )
+  await core.sql('INSERT INTO hold VALUES (?)', held)
+  await assert.rejects(crud('delete', 'invoice', held), /FOREIGN KEY/)
+  await core.sql('DROP TABLE hold')
+  assert.ok(existsSync(path.join(store, '发票.pdf')))
+  assert.equal((await invoices()).length, 2)
+})
