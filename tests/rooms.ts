@@ -24,6 +24,8 @@ export const CORE_ROOMS = [
   'payroll/printing',
   'payroll/write-back',
   'payroll/sources',
+  'payroll/performance',
+  'payroll/history-sync',
 
   'temp-payroll/ledger',
   'payroll/runs',

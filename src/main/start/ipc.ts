@@ -9,6 +9,9 @@ import { handle } from '../app/requests/index.ts'
 import { registerSitesIpc } from '../app/sites/index.ts'
 import { registerBackupIpc } from '../backup/index.ts'
 import { registerImportWatcherIpc } from '../import-folder/index.ts'
+import { registerHistoryIpc } from '../payroll/history/index.ts'
+import { registerHistorySyncIpc } from '../payroll/history-sync/index.ts'
+import { registerPerformancePayrollIpc } from '../payroll/performance/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
 import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
@@ -41,6 +44,9 @@ export function registerAppIpc() {
   registerRecycleBinIpc()
   registerWorkflowIpc(WORKFLOW_REGISTRY)
   registerPayrollSourcesIpc()
+  registerHistoryIpc()
+  registerHistorySyncIpc()
+  registerPerformancePayrollIpc()
   registerImportWatcherIpc()
   registerReimbursementIpc()
   registerPrintIpc()

@@ -1,5 +1,5 @@
 /** A salary type of the portal, in the portal's own words. */
-interface SalaryExportType {
+export interface SalaryExportType {
   saltype_id: string
   saltype_name: string
   onlyFirstBatch?: boolean

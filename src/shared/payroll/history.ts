@@ -86,6 +86,8 @@ export interface HistorySalaryRecordPage {
   page: number
   pageSize: number
   fieldColumns: HistoryFieldColumn[]
+  /** When one category is asked for: by record id, the raw values that put a code into words. */
+  codeNames?: Record<number, Record<string, unknown>>
 }
 
 export interface HistoryClearResult {

@@ -1,42 +1,60 @@
+import type {
+  HistoryClearResult,
+  HistoryPeriodSummary,
+  HistorySalaryQuery,
+  HistorySalaryRecordPage,
+  HistorySyncResult,
+} from '../payroll/history.ts'
 import type { MonthlyPayrollWorkflowInput } from '../payroll/input.ts'
+import type { PerformancePayrollRequest, PerformancePayrollResult } from '../payroll/performance.ts'
 import type { SourceFileVersion, SourcePeriodInspection } from '../payroll/sources.ts'
-import { type LaterRequest, request } from './request.ts'
+import type { Period } from '../periods.ts'
+import { request } from './request.ts'
 
 export const payrollSourcesRequests = {
-  listHistorySalaryPeriods: request<LaterRequest>('history-salary:list-periods', {
+  listHistorySalaryPeriods: request<() => HistoryPeriodSummary[]>('history-salary:list-periods', {
     module: 'payroll',
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',
   }),
-  getHistorySalaryRecordRaw: request<LaterRequest>('history-salary:get-record-raw', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
-  }),
-  queryHistorySalaryRecords: request<LaterRequest>('history-salary:query-records', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
-  }),
-  syncMissingHistorySalary: request<LaterRequest>('history-salary:sync-missing', {
+  getHistorySalaryRecordRaw: request<(recordId: number) => Record<string, unknown>>(
+    'history-salary:get-record-raw',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  queryHistorySalaryRecords: request<(query?: HistorySalaryQuery) => HistorySalaryRecordPage>(
+    'history-salary:query-records',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  syncMissingHistorySalary: request<() => HistorySyncResult>('history-salary:sync-missing', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  importHistorySalaryFiles: request<LaterRequest>('history-salary:import-files', {
+  importHistorySalaryFiles: request<() => HistorySyncResult>('history-salary:import-files', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  resyncHistorySalaryPeriod: request<LaterRequest>('history-salary:resync-period', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  clearAllHistorySalary: request<LaterRequest>('history-salary:clear-all', {
+  resyncHistorySalaryPeriod: request<(period: Period) => HistorySyncResult>(
+    'history-salary:resync-period',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  clearAllHistorySalary: request<() => HistoryClearResult>('history-salary:clear-all', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
@@ -62,8 +80,12 @@ export const payrollSourcesRequests = {
     'monthly-payroll:set-source-version-current',
     { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'sensitive' },
   ),
-  generatePerformancePayrollFromHistory: request<LaterRequest>(
-    'performance-payroll:generate-from-history',
-    { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'sensitive' },
-  ),
+  generatePerformancePayrollFromHistory: request<
+    (request: PerformancePayrollRequest) => PerformancePayrollResult
+  >('performance-payroll:generate-from-history', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
 }

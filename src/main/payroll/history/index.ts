@@ -1,4 +1,4 @@
-export { clearAllHistorySalaryArchive } from './clear.ts'
+export { registerHistoryIpc } from './ipc.ts'
 export {
   type AutomaticHistoryResult,
   hasAutomaticMonthCloseReceipt,
@@ -13,9 +13,7 @@ export {
   listHistorySalaryPeriodsForUnit,
   refreshHistorySalaryPeriodSummary,
 } from './periods.ts'
-export { queryHistorySalaryRecordPage } from './query.ts'
 export {
-  getHistorySalaryRecordRaw,
   listHistorySalaryRecordsForPeriod,
   readHistoryPeriodRecords,
 } from './records.ts'

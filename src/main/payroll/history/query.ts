@@ -13,6 +13,7 @@ import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { findHistoryPeriod, type HistoryPeriodRow, listHistoryPeriodRows } from './periods.ts'
 import {
+  getHistorySalaryRecordRaw,
   type HistoryRecordRow,
   mapHistorySalaryRecord,
   RECORD_COLUMNS,
@@ -51,7 +52,15 @@ export function queryHistorySalaryRecordPage(
 
   const salaryTypeIds = records.map(({ salaryTypeId }) => salaryTypeId)
   const shown = filterHistoryRowsByCategory([...configs.values()].flat(), category, salaryTypeIds)
-  return { records, total, page, pageSize, fieldColumns: mergeHistoryColumns(shown) }
+  const answer = { records, total, page, pageSize, fieldColumns: mergeHistoryColumns(shown) }
+  return category ? { ...answer, codeNames: readCodeNames(db, records) } : answer
+}
+
+/** Without them the portal's layout would show its inner ids for unit, department and post. */
+function readCodeNames(db: Connection, records: readonly HistorySalaryRecord[]) {
+  const namesOf = (id: number) =>
+    Object.entries(getHistorySalaryRecordRaw(db, id)).filter(([code]) => /_(code)?name$/.test(code))
+  return Object.fromEntries(records.map(({ id }) => [id, Object.fromEntries(namesOf(id))]))
 }
 
 function monthsOf(db: Connection, { year, month }: HistorySalaryQuery): HistoryPeriodRow[] {

@@ -15,7 +15,7 @@ import {
 
 type Cells = Record<string, unknown>
 
-/** The headers under which each fact may stand; the first that is there counts. */
+/** The headers under which each fact may stand; the first that holds something counts. */
 const HEADERS = {
   year: ['业务年度', '年度'],
   month: ['月份'],
@@ -75,6 +75,5 @@ export function historyRecordOfRow(
 }
 
 function factOf(row: Cells, fact: Fact): string {
-  const header = HEADERS[fact].find((name) => name in row)
-  return header ? toTrimmedText(row[header]) : ''
+  return HEADERS[fact].map((header) => toTrimmedText(row[header])).find(Boolean) ?? ''
 }

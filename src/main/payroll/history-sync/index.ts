@@ -1,0 +1,1 @@
+export { registerHistorySyncIpc } from './ipc.ts'

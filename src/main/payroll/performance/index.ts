@@ -1,0 +1,1 @@
+export { registerPerformancePayrollIpc } from './ipc.ts'

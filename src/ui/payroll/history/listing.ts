@@ -1,0 +1,83 @@
+import { computed, reactive, ref, shallowRef } from 'vue'
+import type {
+  HistoryPeriodSummary,
+  HistorySalaryRecordPage,
+} from '../../../shared/payroll/history.ts'
+import { payrollPeriodKey, periodOfDate, periodOfKey } from '../../../shared/periods.ts'
+import { salaryApi } from '../../bridge.ts'
+import { errorMessage, latestOnly, showError } from '../../kit/index.ts'
+
+export type HistoryListing = ReturnType<typeof useHistoryListing>
+
+/** The filters of the history page, and the months and records that it shows. */
+export function useHistoryListing() {
+  const filters = reactive(initialFilters())
+  const periods = shallowRef<HistoryPeriodSummary[]>([])
+  const shown = shallowRef<HistorySalaryRecordPage>()
+  const isLoading = ref(false)
+  const failure = ref('')
+  const queries = latestOnly()
+
+  const chosenMonth = computed(() =>
+    /^\d{4}-(0[1-9]|1[0-2])$/.test(filters.month ?? '')
+      ? periodOfKey(`${filters.month}`)
+      : undefined,
+  )
+
+  async function query(page = 1, pageSize = shown.value?.pageSize, fallback = '读取工资明细失败') {
+    const isLatest = queries.begin()
+    isLoading.value = true
+    try {
+      const answer = await salaryApi.queryHistorySalaryRecords({
+        ...chosenMonth.value,
+        salaryCategory: filters.category || undefined,
+        keyword: filters.keyword.trim() || undefined,
+        page,
+        pageSize: pageSize ?? 100,
+      })
+      if (!isLatest()) return
+      shown.value = answer
+      // The page may have been the last one of a month that is shorter now, or of another month.
+      if (answer.page > 1 && !answer.records.length) await query(1, pageSize, fallback)
+    } catch (error) {
+      if (!isLatest()) return
+      failure.value = errorMessage(error, fallback)
+      showError(error, fallback)
+    } finally {
+      if (isLatest()) isLoading.value = false
+    }
+  }
+
+  async function loadPeriods() {
+    try {
+      periods.value = await salaryApi.listHistorySalaryPeriods()
+    } catch (error) {
+      showError(error, '读取历史工资失败')
+    }
+  }
+
+  async function reload(page = shown.value?.page) {
+    await Promise.all([loadPeriods(), query(page, undefined, '读取历史工资失败')])
+  }
+
+  function resetFilters() {
+    Object.assign(filters, initialFilters())
+  }
+
+  return reactive({
+    filters,
+    periods,
+    shown,
+    isLoading,
+    failure,
+    chosenMonth,
+    query,
+    reload,
+    resetFilters,
+  })
+}
+
+/** A control that is cleared leaves nothing, not an empty text. */
+function initialFilters(): { month: string | null; category?: string; keyword: string } {
+  return { month: payrollPeriodKey(periodOfDate(new Date())), category: undefined, keyword: '' }
+}
