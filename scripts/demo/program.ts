@@ -3,11 +3,12 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { getDatabasePath, transact, useSchemaSteps } from '../../src/main/app/database/index.ts'
 import { useShell } from '../../src/main/app/environment.ts'
-import { ensureBusinessFolders } from '../../src/main/app/instance/index.ts'
+import { ensureBusinessFolders, importFolderPath } from '../../src/main/app/instance/index.ts'
 import { startProgram } from '../../src/main/start/index.ts'
 import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
 import { createShell } from '../../src/shell/index.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
+import { writeSourceFiles } from '../../tests/support/source-files.ts'
 
 const drive = process.env.PAYROLL_DEMO_DRIVE
 if (!drive) throw new Error('请用 npm run demo 启动演示')
@@ -26,5 +27,6 @@ await startProgram(shell)
 async function furnishDrive() {
   mkdirSync(`${drive}/desktop`)
   ensureBusinessFolders()
+  writeSourceFiles(importFolderPath(), school)
   await transact((db) => storeSchool(db, school))
 }

@@ -9,7 +9,7 @@ export interface Dialogs extends Pick<Shell, 'showOpenDialog' | 'showSaveDialog'
 /** What differs between Windows, where the users work, and Linux, where the program is built. */
 export interface System
   extends Dialogs,
-    Pick<Shell, 'openPath' | 'readShortcut' | 'writeShortcut'> {
+    Pick<Shell, 'openPath' | 'readShortcut' | 'writeShortcut' | 'startPowerShell'> {
   /** The drive that holds the business folders. */
   readonly businessDrive: string
   readonly desktop: string

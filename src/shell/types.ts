@@ -50,6 +50,8 @@ export interface Shell {
   readShortcut(file: string): Promise<Shortcut>
   writeShortcut(file: string, shortcut: Shortcut): Promise<void>
   readonly printing: Printing
+  /** Waits for its end; fails when it can't be started. A system without PowerShell lacks this. */
+  startPowerShell?(args: readonly string[]): Promise<EndedProcess>
   readonly secureStorage: SecureStorage
   readonly clipboard: Clipboard
 }
@@ -142,6 +144,12 @@ export interface SaveDialog {
   title: string
   filters?: readonly FileFilter[]
   defaultPath?: string
+}
+
+export interface EndedProcess {
+  exitCode: number
+  output: string
+  errorOutput: string
 }
 
 export interface Shortcut {

@@ -55,6 +55,8 @@ export interface ScriptedShellOptions {
   printers?: readonly Printer[]
   /** The page of the real window, for printing. */
   mainPage?: BrowserPage
+  /** Stands in for PowerShell; without it the system has none. */
+  startPowerShell?: Shell['startPowerShell']
   onAction?: (action: ShellAction) => void
   /** Shows a real window instead of the scripted one. */
   openMainWindow?: (options: MainWindowOptions) => Promise<MainWindow>
@@ -197,6 +199,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
       onAction({ kind: 'opened', path })
       return ''
     },
+    startPowerShell: options.startPowerShell,
     async readShortcut(file) {
       return JSON.parse(await readFile(file, 'utf8'))
     },

@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 /** Puts a whole file in the place of the old one: a reader sees the old content or the new. */
@@ -28,4 +28,10 @@ export function renamePatiently(from: string, to: string) {
       if (tries === 20 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100)
     }
+}
+
+export async function digestOfFile(filePath: string): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const chunk of createReadStream(filePath)) hash.update(chunk)
+  return hash.digest('hex')
 }

@@ -1,9 +1,9 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, rename, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
+import { digestOfFile } from '../app/files.ts'
 
 /**
  * Tells a file by place, size, time and content. The import stores it with the rows it writes, and
@@ -12,9 +12,7 @@ import { guardDevIsolatedPath } from '../app/development/index.ts'
  */
 export async function readFileReceipt(filePath: string): Promise<string> {
   const { size, mtimeMs } = await stat(filePath)
-  const hash = createHash('sha256')
-  for await (const chunk of createReadStream(filePath)) hash.update(chunk)
-  return JSON.stringify([filePath, size, mtimeMs, hash.digest('hex')])
+  return JSON.stringify([filePath, size, mtimeMs, await digestOfFile(filePath)])
 }
 
 export async function isImported(receipt: string): Promise<boolean> {

@@ -41,9 +41,16 @@ export async function readCheckedArchive(bytes: Buffer): Promise<Map<string, Buf
 
 /** The same content as an archive that is quick to read: what was checked is what gets read. */
 export function packUncompressed(contents: Map<string, Buffer>): Promise<Buffer> {
+  return packArchive(contents, { compress: false })
+}
+
+export function packArchive(
+  contents: Map<string, Buffer>,
+  options: { compress: boolean },
+): Promise<Buffer> {
   const zip = new ZipWriter()
   for (const [name, content] of contents)
-    if (!name.endsWith('/')) zip.addBuffer(content, name.replaceAll('\\', '/'), { compress: false })
+    if (!name.endsWith('/')) zip.addBuffer(content, name.replaceAll('\\', '/'), options)
   zip.end()
   return buffer(zip.outputStream)
 }

@@ -1,3 +1,5 @@
+export { editXlsxSheet } from './edit.ts'
+export type { CellEdit } from './edit-cells.ts'
 export {
   assertBufferWithinImportLimit,
   assertFileWithinImportLimit,
@@ -25,3 +27,4 @@ export {
   writeSheetRowsXlsx,
   writeXlsxTable,
 } from './write.ts'
+export { unescapeXml } from './xml.ts'

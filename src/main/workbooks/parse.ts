@@ -114,7 +114,7 @@ function markMissingResults(sheet: Buffer): Buffer {
       .replace(formulaWithoutResult, (cell, prefix: string, attributes: string, formula: string) =>
         /\bt="str"/.test(attributes)
           ? cell
-          : `<${prefix}c${attributes}>${formula}<${prefix}v>NaN</${prefix}v></${prefix}c>`,
+          : `<${prefix}c${attributes.replace(' t="e"', '')}>${formula}<${prefix}v>NaN</${prefix}v></${prefix}c>`,
       ),
     'latin1',
   )

@@ -1,3 +1,4 @@
+import { columnLetter } from '../columns.ts'
 import type { MonthlyPayrollDataSourceMode } from './runs.ts'
 
 /** The empty text is an empty cell. */
@@ -135,9 +136,4 @@ export function findReportSheet(
 /** "A" to "Z", then "AA", "AB" and so on. */
 export function columnLetters(count: number): string[] {
   return Array.from({ length: count }, (_, index) => columnLetter(index))
-}
-
-function columnLetter(index: number): string {
-  const letter = String.fromCharCode(65 + (index % 26))
-  return index < 26 ? letter : columnLetter(Math.floor(index / 26) - 1) + letter
 }

@@ -1,5 +1,7 @@
 /** What the three files of a month hold, and the versions in which they are kept. */
 
+import { roundMoney } from '../money.ts'
+
 export interface ParsedSalaryWorkbook {
   /** The total row of 公办在职. */
   active: Record<string, number>
@@ -93,8 +95,21 @@ export function sourceVersionKindLabel(kind: SourceVersionKind): string {
   return { salary: '工资表', social: '社保', tax: '个税' }[kind]
 }
 
-/** The tax by identity number; a person's later row replaces an earlier one. */
-export function taxAmountsByIdCard(tax?: ParsedTaxFile): Record<string, number> {
+/** The tax by identity number. */
+export type TaxAmounts = Record<string, number>
+
+/** A person's later row replaces an earlier one. */
+export function taxAmountsByIdCard(tax?: ParsedTaxFile): TaxAmounts {
   const rows = tax?.rows.filter(({ idCard }) => idCard) ?? []
   return Object.fromEntries(rows.map(({ idCard, taxAmount }) => [idCard, taxAmount]))
+}
+
+export function salaryTaxDiffersFromTaxFile(
+  { activePeople }: Pick<ParsedSalaryWorkbook, 'activePeople'>,
+  taxes: TaxAmounts,
+): boolean {
+  return activePeople.some(
+    ({ idCard, values }) =>
+      idCard in taxes && roundMoney(taxes[idCard]) !== roundMoney(values.当月个人所得税),
+  )
 }

@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
+import type { EndedProcess } from '../types.ts'
 
 const WAITS_FOR_USER = undefined
 
@@ -17,6 +18,9 @@ const TIME_LIMITS_MS = {
 
 type Script = keyof typeof TIME_LIMITS_MS
 
+/** Excel, hidden, may wait for an answer that nobody can give. */
+const LONGEST_RUN_MINUTES = 10
+
 /**
  * Runs one of the program's own PowerShell scripts. What it works on goes in as JSON on standard
  * input and comes back the same way: text from outside never becomes part of a command or a script.
@@ -26,12 +30,7 @@ export async function runPowerShell<Answer>(
   request: object,
   signal?: AbortSignal,
 ): Promise<Answer> {
-  const powershell = spawn(windowsPowerShell(process.env), powerShellArguments(script), {
-    windowsHide: true,
-    // Started from a newer PowerShell, this one would look for its own commands in that one's folders.
-    env: { ...process.env, PSModulePath: undefined },
-    signal,
-  })
+  const powershell = spawnPowerShell(powerShellArguments(script), signal)
   try {
     return await askScript(powershell, request, TIME_LIMITS_MS[script])
   } catch (error) {
@@ -74,6 +73,33 @@ export async function askScript<Answer>(
   }
   if (answer.error) throw new Error(answer.error)
   return answer.value
+}
+
+export async function startPowerShell(args: readonly string[]): Promise<EndedProcess> {
+  const limit = AbortSignal.timeout(LONGEST_RUN_MINUTES * 60_000)
+  const powershell = spawnPowerShell(args, limit)
+  powershell.stdin.on('error', () => {}).end()
+  try {
+    const [[exitCode], output, errorOutput] = await Promise.all([
+      once(powershell, 'close'),
+      text(powershell.stdout),
+      text(powershell.stderr),
+    ])
+    return { exitCode: exitCode ?? 1, output, errorOutput }
+  } catch (error) {
+    if (!limit.aborted) throw error
+    const errorOutput = `等了 ${LONGEST_RUN_MINUTES} 分钟仍未完成，已停止。请在任务管理器中结束 Excel，检查文件后重试`
+    return { exitCode: 1, output: '', errorOutput }
+  }
+}
+
+function spawnPowerShell(args: readonly string[], signal?: AbortSignal) {
+  return spawn(windowsPowerShell(process.env), args, {
+    windowsHide: true,
+    // Started from a newer PowerShell, this one would look for its own commands in that one's folders.
+    env: { ...process.env, PSModulePath: undefined },
+    signal,
+  })
 }
 
 /** By its full path: the one of the system, whatever PATH says. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { System } from '../system.ts'
 import { windowsDesktopFolder } from './desktop-folder.ts'
 import { windowsDialogs } from './dialogs.ts'
-import { runPowerShell } from './powershell.ts'
+import { runPowerShell, startPowerShell } from './powershell.ts'
 import { windowsPrinters } from './printers.ts'
 import { shortcutTarget } from './shortcut-target.ts'
 
@@ -15,6 +15,7 @@ export function windowsSystem(): System {
     userSettings: join(process.env.APPDATA ?? 'C:\\', 'qinghe-payroll'),
     printers: windowsPrinters,
 
+    startPowerShell,
     openPath: (path) =>
       runPowerShell('open-path', { path }).then(
         () => '',

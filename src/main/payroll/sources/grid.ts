@@ -1,5 +1,6 @@
 /** The cells of a source workbook. Rows and columns count from 0 at A1, wherever its data begins. */
 
+import { columnLetter } from '../../../shared/columns.ts'
 import { parseNumberLoose, parseNumberOrKeepText, roundMoney } from '../../../shared/money.ts'
 import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
 import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
@@ -47,13 +48,19 @@ export function mergedCellValue(
  * the number behind it. A cell without either gives its text.
  */
 export function amountCell(sheet: WorkbookSheet, row: number, column: number): number | string {
-  const [r, c] = [row - sheet.firstRow, column - sheet.firstColumn]
-  const shown = parseNumberOrKeepText(sheet.rows[r]?.[c])
-  const held = sheet.values[r]?.[c]
-  if (typeof held !== 'number') return shown
+  const text = sheet.rows[row - sheet.firstRow]?.[column - sheet.firstColumn]
+  const shown = parseNumberOrKeepText(text)
+  const held = cellNumber(sheet, row, column)
+  if (held === undefined) return shown
   if (typeof shown !== 'number') return roundMoney(held)
   // One of Excel's own formats tells a negative amount only by its colour.
   return held < 0 && shown > 0 ? -shown : shown + 0
+}
+
+/** The number that a cell holds, whatever it shows. */
+export function cellNumber(sheet: WorkbookSheet, row: number, column: number): number | undefined {
+  const value = sheet.values[row - sheet.firstRow]?.[column - sheet.firstColumn]
+  return typeof value === 'number' ? value : undefined
 }
 
 /** Empty cells and texts count 0; a formula that gave no amount must not pass for one of them. */
@@ -67,7 +74,7 @@ export function assertCellHasResult(sheet: WorkbookSheet, row: number, column: n
     (cell) => cell.row + sheet.firstRow === row && cell.column + sheet.firstColumn === column,
   )
   if (!failed) return
-  const cell = `工作表“${sheet.name}”的 ${columnLetters(column)}${row + 1} 单元格`
+  const cell = `工作表“${sheet.name}”的 ${columnLetter(column)}${row + 1} 单元格`
   throw new Error(
     failed.error
       ? `${cell}是公式错误 ${failed.error}，读不出金额。请在 Excel 中改正并保存后重试`
@@ -83,14 +90,4 @@ export function findHeaderColumn(headers: GridRow, names: readonly string[]): nu
 
 export function findHeaderRowContainingAll(grid: Grid, names: readonly string[]): number {
   return grid.findIndex((row) => names.every((name) => findHeaderColumn(row, [name]) >= 0))
-}
-
-/** A is 0, AC is 28. */
-export function columnIndex(letters: string): number {
-  return [...letters].reduce((count, letter) => count * 26 + letter.charCodeAt(0) - 64, 0) - 1
-}
-
-export function columnLetters(index: number): string {
-  const last = String.fromCharCode(65 + (index % 26))
-  return index < 26 ? last : columnLetters(Math.floor(index / 26) - 1) + last
 }

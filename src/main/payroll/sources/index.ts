@@ -1,4 +1,10 @@
 export { parseSocialSecurityWorkbook } from './declaration.ts'
+export { importMonthlyDetailTables } from './details.ts'
+export {
+  buildHousingFundTemplateFillScript,
+  buildPersonalTaxTemplateFillScript,
+  buildSocialBaseTemplateFillScript,
+} from './excel-scripts.ts'
 export { amountCell, readFirstSheet, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
 export {
@@ -6,7 +12,9 @@ export {
   assertIntegratedTablesMatchPeriod,
   summarizeSalaryTablePeriods,
 } from './periods.ts'
+export { runPowerShellScriptFile, withScriptDataFile } from './powershell.ts'
 export { parseSalaryWorkbook } from './salary-workbook.ts'
 export { parseTaxWorkbook } from './tax-file.ts'
+export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'
 export { hashSourceFile } from './version-copies.ts'
 export { listMonthlyPayrollSourceVersions, registerMonthlyPayrollSources } from './versions.ts'

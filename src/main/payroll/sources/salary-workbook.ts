@@ -1,16 +1,10 @@
+import { columnIndex } from '../../../shared/columns.ts'
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { parseNumberLoose, roundMoney } from '../../../shared/money.ts'
 import type { ParsedSalaryWorkbook, SalaryWorkbookPerson } from '../../../shared/payroll/sources.ts'
 import { isIdCard18, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
-import {
-  amountCell,
-  columnIndex,
-  type Grid,
-  readAmount,
-  readWorkbookForParsing,
-  sheetToRowArrays,
-} from './grid.ts'
+import { amountCell, readAmount, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
 
 export const ACTIVE_SHEET_NAME = '公办在职'
 
@@ -84,32 +78,20 @@ export async function parseSalaryWorkbook(filePath: string): Promise<ParsedSalar
   const survivors = findSheet(workbook, '遗补') ?? findSheet(workbook, '遗属补助')
   const hasSurvivors = survivors?.rows.some((row) => row.some(Boolean))
   return {
-    active: summarizeActiveWorkbookTotals(active),
+    active: readAmounts(active, findActiveTotalRow(active), ACTIVE_TOTAL_COLUMNS),
     survivor: survivors && hasSurvivors ? summarizeSurvivorWorkbookTotals(survivors) : {},
     activePeople: readActiveWorkbookPeople(active),
     survivorPeople: survivors ? readSurvivorWorkbookPeople(survivors) : [],
   }
 }
 
-/** The lowest one, for subtotals stand above it; -1 without any. */
-export function findLastTotalRow(grid: Grid, column = NAME): number {
-  return grid.findLastIndex((row) => withoutBlanks(row[column]).includes('合计'))
-}
-
-function summarizeActiveWorkbookTotals(sheet: WorkbookSheet) {
-  const row = findLastTotalRow(sheetToRowArrays(sheet))
+export function findActiveTotalRow(sheet: WorkbookSheet): number {
+  const row = findLastTotalRow(sheet)
   if (row < 0) throw new Error('公办在职表未找到“合计”行')
-  return readAmounts(sheet, row, ACTIVE_TOTAL_COLUMNS)
+  return row
 }
 
-function summarizeSurvivorWorkbookTotals(sheet: WorkbookSheet) {
-  const row = findLastTotalRow(sheetToRowArrays(sheet))
-  if (row < 0) throw new Error('遗补表未找到“合计”行')
-  const totals = readAmounts(sheet, row, SURVIVOR_TOTAL_COLUMNS)
-  return { ...totals, 人数: totals.人数 || readAmount(sheet, row, NUMBER) }
-}
-
-function readActiveWorkbookPeople(sheet: WorkbookSheet): SalaryWorkbookPerson[] {
+export function readActiveWorkbookPeople(sheet: WorkbookSheet): SalaryWorkbookPerson[] {
   return readPeople(sheet, (row) => {
     const amounts = readAmounts(sheet, row, ACTIVE_PERSON_COLUMNS)
     return {
@@ -118,6 +100,18 @@ function readActiveWorkbookPeople(sheet: WorkbookSheet): SalaryWorkbookPerson[] 
       其他一: roundMoney(amounts.乡镇补贴 + amounts.边远补贴),
     }
   })
+}
+
+/** The lowest one, for subtotals stand above it; -1 without any. */
+function findLastTotalRow(sheet: WorkbookSheet) {
+  return sheetToRowArrays(sheet).findLastIndex((row) => withoutBlanks(row[NAME]).includes('合计'))
+}
+
+function summarizeSurvivorWorkbookTotals(sheet: WorkbookSheet) {
+  const row = findLastTotalRow(sheet)
+  if (row < 0) throw new Error('遗补表未找到“合计”行')
+  const totals = readAmounts(sheet, row, SURVIVOR_TOTAL_COLUMNS)
+  return { ...totals, 人数: totals.人数 || readAmount(sheet, row, NUMBER) }
 }
 
 function readSurvivorWorkbookPeople(sheet: WorkbookSheet): SalaryWorkbookPerson[] {

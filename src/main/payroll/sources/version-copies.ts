@@ -1,21 +1,18 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, open, readFile, stat } from 'node:fs/promises'
+import { mkdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { SourceVersionKind } from '../../../shared/payroll/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
-import { replaceFile } from '../../app/files.ts'
+import { digestOfFile, replaceFile } from '../../app/files.ts'
 import { tempRootPath } from '../../app/instance/index.ts'
 
 export async function hashSourceFile(filePath: string): Promise<{ size: number; sha256: string }> {
   const stats = await stat(guardDevIsolatedPath(filePath))
   if (!stats.isFile()) throw new Error(`源文件不是普通文件：${filePath}`)
-  const hash = createHash('sha256')
-  await using file = await open(filePath)
-  for await (const chunk of file.createReadStream({ autoClose: false })) hash.update(chunk)
-  return { size: stats.size, sha256: hash.digest('hex') }
+  return { size: stats.size, sha256: await digestOfFile(filePath) }
 }
 
 /** Makes our own copy of the content with this digest and answers its path. */

@@ -69,6 +69,19 @@ export function listMonthlyPayrollSourceVersions(
   return db.all(sql, [year, month]).map(toMonthlyPayrollSourceVersion)
 }
 
+/**
+ * After a switch back the month works on our own copy. Before that file is changed, its version
+ * gets another copy.
+ */
+export async function releaseArchiveCopy(period: Period, filePath: string) {
+  const version = listMonthlyPayrollSourceVersions(await getDatabase(), period).find(
+    ({ archivePath }) => archivePath === filePath,
+  )
+  if (!version || !(await isIntactCopy(filePath, version.sha256))) return
+  const copy = await archiveSourceVersionCopy(period, version.kind, filePath, version.sha256)
+  await transact((db) => updateRow(db, TABLE, version.id, { archive_path: copy }))
+}
+
 async function registerSource(period: Period, entry: MonthlyPayrollSourceEntry) {
   const { kind, filePath } = entry
   const { size, sha256 } = await hashSourceFile(filePath)

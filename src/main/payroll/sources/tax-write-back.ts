@@ -1,0 +1,80 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readFile } from 'node:fs/promises'
+import path from 'node:path'
+import {
+  type ParsedSalaryWorkbook,
+  salaryTaxDiffersFromTaxFile,
+  type TaxAmounts,
+} from '../../../shared/payroll/sources.ts'
+import type { Period } from '../../../shared/periods.ts'
+import { messageOf } from '../../../shared/text.ts'
+import { guardDevIsolatedPath } from '../../app/development/index.ts'
+import { shell } from '../../app/environment.ts'
+import { replaceFile } from '../../app/files.ts'
+import { tempPeriodPath } from '../../app/instance/index.ts'
+import { buildTaxWriteBackScript } from './excel-scripts.ts'
+import { runPowerShellEncodedCommand, withScriptDataFile } from './powershell.ts'
+import { withTaxWritten } from './tax-cells.ts'
+import { releaseArchiveCopy } from './versions.ts'
+
+const FAILURE_LABEL = 'Excel 回写工资表个税失败'
+
+interface TaxWriteBack {
+  workbookPath: string
+  /** As parsed, before the tax file's amounts were applied to it. */
+  salary: ParsedSalaryWorkbook
+  taxes: TaxAmounts
+  period: Period
+  /** The local time of the generation, as 14 digits. */
+  stamp: string
+  /** Serves again where it still exists: it holds the workbook from before the first write-back. */
+  earlierBackupPath?: string | null
+}
+
+/** Answers the path of the backup; nothing when no tax differs and the workbook was left alone. */
+export async function writeTaxBackIntoSalaryWorkbook(
+  writeBack: TaxWriteBack,
+): Promise<string | undefined> {
+  const { workbookPath, salary, taxes, period } = writeBack
+  if (!salaryTaxDiffersFromTaxFile(salary, taxes)) return undefined
+  if (!workbookPath || !existsSync(guardDevIsolatedPath(workbookPath)))
+    throw new Error(`工资表文件不存在，无法回写个税：${workbookPath || '未提供路径'}`)
+  await releaseArchiveCopy(period, workbookPath)
+  return shell().startPowerShell ? writeWithExcel(writeBack) : writeWithoutExcel(writeBack)
+}
+
+async function writeWithExcel(writeBack: TaxWriteBack) {
+  const backupPath = await backUp(writeBack)
+  const workbookPath = path.resolve(writeBack.workbookPath)
+  await withScriptDataFile('tax-write-back', writeBack.taxes, (dataPath) =>
+    runPowerShellEncodedCommand(buildTaxWriteBackScript({ workbookPath, dataPath }), FAILURE_LABEL),
+  )
+  return backupPath
+}
+
+async function writeWithoutExcel(writeBack: TaxWriteBack) {
+  const { workbookPath, taxes } = writeBack
+  try {
+    const content = await withTaxWritten(await readFile(workbookPath), taxes)
+    const backupPath = await backUp(writeBack)
+    replaceFile(workbookPath, content)
+    return backupPath
+  } catch (cause) {
+    throw new Error(`${FAILURE_LABEL}：${messageOf(cause)}`, { cause })
+  }
+}
+
+async function backUp({ workbookPath, period, stamp, earlierBackupPath }: TaxWriteBack) {
+  if (earlierBackupPath && existsSync(earlierBackupPath)) return earlierBackupPath
+  const folder = tempPeriodPath(period.year, period.month, '工资表回写备份')
+  await mkdir(folder, { recursive: true })
+  const { name, ext } = path.parse(workbookPath)
+  const stem = `个税回写前_${stamp}_${name.replace(/[<>:"/\\|?*]+/g, '_') || '工资表'}`
+  const content = await readFile(workbookPath)
+  for (let counter = 1; ; counter++) {
+    const target = path.join(folder, `${stem}${counter > 1 ? `_${counter}` : ''}${ext || '.xlsx'}`)
+    if (existsSync(target)) continue
+    replaceFile(target, content)
+    return target
+  }
+}
