@@ -58,6 +58,7 @@ export const CORE_ROOMS = [
   'app/development',
   'app/zip',
   'app/files.ts',
+  'app/digests.ts',
   'app/clock.ts',
   'app/environment.ts',
 ]

@@ -17,6 +17,10 @@ export function roundCents(value: number): number {
   return Number.isFinite(value) ? Math.round(value * 100) / 100 + 0 : 0
 }
 
+export function sameCents(a: number, b: number): boolean {
+  return roundCents(a) === roundCents(b)
+}
+
 /** Adds whole cents, so that no fraction of a cent builds up. */
 export function sumMoney(amounts: readonly number[]): number {
   return amounts.reduce((cents, amount) => cents + Math.round(roundMoney(amount) * 100), 0) / 100

@@ -74,6 +74,6 @@ export function buildSalaryImportLookupSheets(
   ]
 }
 
-function lookupSheet(name: string, values: readonly string[]): ImportWorkbookSheet {
+export function lookupSheet(name: string, values: readonly string[]): ImportWorkbookSheet {
   return { name, aoa: values.map((value) => [value]) }
 }

@@ -1,7 +1,7 @@
 /** Which rows of a salary table count, and which of them carries a person. */
 
 import { normalizeIdCardKey } from '../identity.ts'
-import { parseNumberLoose, parseNumberOrKeepText, roundMoney } from '../money.ts'
+import { parseNumberLoose, parseNumberOrKeepText, roundMoney, sumMoney } from '../money.ts'
 import { toTrimmedText, withoutBlanks } from '../text.ts'
 import {
   type WorksheetDefinition,
@@ -136,9 +136,5 @@ export function sumOfPeople(
   people: readonly { values: Readonly<Record<string, unknown>> }[],
   ...fieldNames: string[]
 ): number {
-  let cents = 0
-  for (const { values } of people)
-    for (const fieldName of fieldNames)
-      cents += Math.round(roundMoney(parseNumberLoose(values[fieldName])) * 100)
-  return cents / 100
+  return sumMoney(people.flatMap(({ values }) => fieldNames.map((name) => parseNumberLoose(values[name]))))
 }

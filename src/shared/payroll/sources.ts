@@ -27,6 +27,18 @@ export interface ParsedSocialSecurityFile {
   /** The rows that went into the sums. */
   rowCount: number
   periods: SourcePeriodRange[]
+  /** Set by the split, in a month with school-hired insurance or tax. */
+  schoolHire?: SchoolHireSplit
+}
+
+export interface SchoolHireSplit {
+  /** The regular staff's part of each item, under keys such as "失业保险（个人）". */
+  regularByItem: Record<string, number>
+  /** The school-hired staff's part, and their totals. */
+  byItem: Record<string, number>
+  personal: number
+  employer: number
+  tax: number
 }
 
 export interface ParsedTaxFile {
@@ -35,6 +47,17 @@ export interface ParsedTaxFile {
   missingIdCards: TaxFileRow[]
   invalidPeriodRows: TaxFileRow[]
   periods: SourcePeriodRange[]
+  /** Both set by the split. */
+  schoolHireTax?: number
+  personnelScope?: TaxPersonnelScope
+}
+
+export interface TaxPersonnelScope {
+  /** The salary month whose tax the file declares. */
+  period: string
+  regular: TaxFileRow[]
+  school: TaxFileRow[]
+  unmatched: TaxFileRow[]
 }
 
 export interface TaxFileRow {

@@ -5,7 +5,7 @@ export {
   buildPersonalTaxTemplateFillScript,
   buildSocialBaseTemplateFillScript,
 } from './excel-scripts.ts'
-export { amountCell, readFirstSheet, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
+export { amountCell, findHeaderColumn, findHeaderRowContainingAll, readAmount, readFirstSheet, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
 export {
   assertCurrentPayrollPeriod,

@@ -9,6 +9,8 @@ import {
   salaryTableTotalsOf,
 } from '../../../shared/payroll/salary-aggregates.ts'
 import { type SalaryTableRowsCache, sumOfPeople } from '../../../shared/payroll/salary-people.ts'
+import { activeBackpayRowsOf, retiredBackpayRowsOf } from '../../../shared/payroll/local-backpay.ts'
+import type { Period } from '../../../shared/periods.ts'
 import { loadConfirmedInsuranceArrears, loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
 
 export function aggregateActiveSalary(batchCode?: string, cache?: SalaryTableRowsCache) {
@@ -42,4 +44,13 @@ export function listRetiredHousingRows(cache?: SalaryTableRowsCache) {
 
 export function sumSalaryTableTotals(tableName: string, cache?: SalaryTableRowsCache) {
   return salaryTableTotalsOf(loadSalaryTable(tableName, cache))
+}
+
+export function buildActiveBackpayRows(period: Period, cache?: SalaryTableRowsCache) {
+  const people = loadSalaryTablePeople('在职工资', undefined, cache)
+  return activeBackpayRowsOf(people, loadConfirmedInsuranceArrears(cache), period)
+}
+
+export function buildRetiredBackpayRows(period: Period, cache?: SalaryTableRowsCache) {
+  return retiredBackpayRowsOf(loadSalaryTablePeople('退休工资', undefined, cache), period)
 }

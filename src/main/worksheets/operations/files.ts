@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
-import { closeSync, openSync, readSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
+import { sha256OfFile } from '../../app/digests.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
 
@@ -55,17 +55,4 @@ function statFileForLog(path: string): FileInspection {
   } catch (error) {
     return { existed: false, error: messageOf(error) }
   }
-}
-
-function sha256OfFile(path: string) {
-  const hash = createHash('sha256')
-  const chunk = Buffer.allocUnsafe(1024 * 1024)
-  const file = openSync(path, 'r')
-  try {
-    for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk))
-      hash.update(chunk.subarray(0, length))
-  } finally {
-    closeSync(file)
-  }
-  return hash.digest('hex')
 }

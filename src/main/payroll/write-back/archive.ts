@@ -1,0 +1,26 @@
+import {
+  mapHistoryRetiredHousing,
+  type RetiredHousingRow,
+} from '../../../shared/adjustments/retired-housing.ts'
+import type { HistorySalaryRecord } from '../../../shared/payroll/history.ts'
+import { type HistoryRow, historyRowsOfTable } from '../../../shared/payroll/history-rows.ts'
+import type { Period } from '../../../shared/periods.ts'
+import { getDatabaseSync } from '../../app/database/index.ts'
+import { findHistoryPeriod, readHistoryPeriodRecords } from '../history/index.ts'
+
+/** Null when the archive lacks the unit's month. */
+export function loadArchivedRecords(period: Period): HistorySalaryRecord[] | null {
+  const db = getDatabaseSync()
+  const stored = findHistoryPeriod(db, period)
+  return stored ? readHistoryPeriodRecords(db, stored) : null
+}
+
+export function loadHistoryActiveSalary(period: Period): HistoryRow[] | null {
+  const records = loadArchivedRecords(period)
+  return records && historyRowsOfTable('在职工资', records)
+}
+
+export function loadHistoryRetiredHousing(period: Period): RetiredHousingRow[] | null {
+  const records = loadArchivedRecords(period)
+  return records && mapHistoryRetiredHousing(records)
+}

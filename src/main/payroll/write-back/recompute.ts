@@ -1,0 +1,71 @@
+/** The totals of the salary tables, worked out again from their parts. This needs no preview. */
+
+import {
+  groupCurrentRowsByPerson,
+  hasField,
+  sumOfPeople,
+} from '../../../shared/payroll/salary-people.ts'
+import type { AmountsByIdCard, SalaryWriteBackTotals } from '../../../shared/payroll/write-back.ts'
+import {
+  computeActiveUpdates,
+  type SalaryRowUpdate,
+  taxCoverageOf,
+  totalsCalculator,
+} from '../../../shared/payroll/write-back-updates.ts'
+import { now } from '../../app/clock.ts'
+import { type Connection, runInTransaction, updateRow } from '../../app/database/index.ts'
+import { loadConfirmedInsuranceArrears, loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
+
+export interface ActualPayTotal {
+  rowCount: number
+  actualPayTotal: number
+}
+
+/** For the month close and its cancel, inside their transaction. Outdates no run. */
+export function recomputeSalaryTablesAfterBackpayReset(db: Connection) {
+  runInTransaction(db, () => {
+    const { updates } = computeActiveUpdates(loadSalaryTable('在职工资'), {
+      arrears: loadConfirmedInsuranceArrears(),
+    })
+    writeSalaryRowUpdates(db, updates)
+    recomputeOtherSalaryTotals(db, '退休工资')
+    recomputeOtherSalaryTotals(db, '其他工资')
+  })
+}
+
+/** Also takes back a survivor's amount that the write-back put only into the totals. */
+export function recomputeOtherSalaryTotals(
+  db: Connection,
+  worksheetName: '退休工资' | '其他工资',
+): ActualPayTotal {
+  const table = loadSalaryTable(worksheetName)
+  if (!hasField(table, '证件号码') || !hasField(table, '实发合计'))
+    throw new Error(`${worksheetName} 缺少证件号码或实发合计字段`)
+  const totalsOf = totalsCalculator(table.worksheet)
+  const updates = groupCurrentRowsByPerson(table.rows)
+    .flatMap(({ rows }) => rows)
+    .map((before) => ({ worksheetName, before, values: totalsOf(before) }))
+  runInTransaction(db, () => writeSalaryRowUpdates(db, updates))
+  return salaryTableActualPayTotal(worksheetName)
+}
+
+export function salaryTableActualPayTotal(worksheetName: string): ActualPayTotal {
+  const people = loadSalaryTablePeople(worksheetName)
+  return { rowCount: people.length, actualPayTotal: sumOfPeople(people, '实发合计') }
+}
+
+/** What a write-back answers, from the values as they are stored. */
+export function summarizeActiveSalaryTaxCoverage(taxes: AmountsByIdCard): SalaryWriteBackTotals {
+  const people = loadSalaryTablePeople('在职工资')
+  return {
+    ...taxCoverageOf(people, Object.keys(taxes)),
+    payableTotal: sumOfPeople(people, '应发工资'),
+    actualPayTotal: sumOfPeople(people, '实发合计'),
+  }
+}
+
+export function writeSalaryRowUpdates(db: Connection, updates: readonly SalaryRowUpdate[]) {
+  const updatedAt = now().toISOString()
+  for (const { worksheetName, before, values } of updates)
+    updateRow(db, worksheetName, before.id, { ...values, md_updated_at: updatedAt })
+}

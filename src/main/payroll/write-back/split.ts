@@ -1,0 +1,119 @@
+/** Divides the month's declaration and tax file between the regular and the school-hired staff. */
+
+import { sumMoney } from '../../../shared/money.ts'
+import {
+  buildSocialDeclarationSplit,
+  type SocialDeclarationSplit,
+} from '../../../shared/payroll/declaration-split.ts'
+import {
+  insuranceBasisOfWorkbook,
+  type PersonalInsuranceBasis,
+} from '../../../shared/payroll/insurance-basis.ts'
+import { rangeIsExactlyMonth } from '../../../shared/payroll/source-periods.ts'
+import type {
+  ParsedSalaryWorkbook,
+  ParsedSocialSecurityFile,
+  ParsedTaxFile,
+  SchoolHireSplit,
+} from '../../../shared/payroll/sources.ts'
+import { buildTaxPersonnelScope } from '../../../shared/payroll/tax-scope.ts'
+import { payrollPeriodKey, periodOfKey, previousPayrollPeriod } from '../../../shared/periods.ts'
+import { messageOf } from '../../../shared/text.ts'
+import { getDatabaseSync } from '../../app/database/index.ts'
+import { readUnitSettings } from '../../app/settings/index.ts'
+import {
+  findTemporaryPayrollPeriod,
+  loadTemporaryPayrollRecords,
+  readTemporaryPayrollUnitContext,
+} from '../../temp-payroll/ledger/index.ts'
+import { loadInsuranceBasisForMonth } from './basis.ts'
+import { readSocialDeclarationWorkbook } from './declaration-file.ts'
+import { readCurrentTaxCopy } from './tax-copy.ts'
+
+const TAX_COPY_REFUSALS = {
+  unclear: '本期个税依据不唯一，请重新预处理后核对',
+  changed: '本期个税依据副本已变化，请重新预处理',
+  'changed-while-read': '读取期间个税依据已变化，请重新核对',
+}
+
+/**
+ * Writes its results onto `tax` and `socialTarget`, or throws why the month does not add up.
+ * `salary` is given only where the workbook, not the tables, says what the regular staff pay.
+ */
+export async function splitSocialAndTaxForPeriod(
+  periodKey: string,
+  socialPath?: string,
+  tax?: ParsedTaxFile,
+  salary?: ParsedSalaryWorkbook,
+  socialTarget?: ParsedSocialSecurityFile,
+) {
+  if (!socialPath && !tax) return
+  const basis = salary
+    ? insuranceBasisOfWorkbook(salary)
+    : await loadInsuranceBasisForMonth(periodKey)
+  const personnelScope = tax && scopeOfTaxFile(tax, basis, monthBefore(periodKey))
+  const schoolHireTax = sumMoney(personnelScope?.school.map(({ taxAmount }) => taxAmount) ?? [])
+  const split = socialPath && (await splitDeclaration(socialPath, periodKey, basis, schoolHireTax))
+  if (split && split.schoolHire) assertUnitMayBookSchoolHire(split.schoolHire)
+
+  if (tax) Object.assign(tax, { schoolHireTax, personnelScope })
+  if (split && socialTarget) Object.assign(socialTarget, split)
+}
+
+/** The month's current tax file with its personnel scope; nothing when the month has none. */
+export async function reloadCurrentTaxSource(periodKey: string): Promise<ParsedTaxFile | undefined> {
+  const tax = await readCurrentTaxCopy(periodOfKey(periodKey))
+  if (tax === 'none') return undefined
+  if (typeof tax === 'string') throw new Error(TAX_COPY_REFUSALS[tax])
+  await splitSocialAndTaxForPeriod(periodKey, undefined, tax)
+  return tax
+}
+
+function scopeOfTaxFile(tax: ParsedTaxFile, basis: PersonalInsuranceBasis, salaryMonth: string) {
+  const schoolRows = loadSchoolHireRows(salaryMonth) ?? []
+  if (!tax.periods.every((range) => rangeIsExactlyMonth(range, salaryMonth)))
+    throw new Error(`个税所属期与${salaryMonth}校聘工资不一致`)
+  return buildTaxPersonnelScope(tax, basis.idCards, schoolRows, salaryMonth)
+}
+
+async function splitDeclaration(
+  filePath: string,
+  periodKey: string,
+  basis: PersonalInsuranceBasis,
+  tax: number,
+): Promise<SocialDeclarationSplit> {
+  const { rows } = await readSocialDeclarationWorkbook(filePath)
+  const schoolRows = loadSchoolHireRows(periodKey)
+  try {
+    const split = buildSocialDeclarationSplit(rows, periodKey, basis, schoolRows ?? [], tax)
+    if (split.schoolHire || !tax) return split
+    const regularByItem = { ...split.byItem }
+    return { ...split, schoolHire: { regularByItem, byItem: {}, personal: 0, employer: 0, tax } }
+  } catch (cause) {
+    if (schoolRows?.length !== 0) throw cause
+    throw new Error(
+      `${messageOf(cause)}\n${periodKey}校聘保险台账未保存，不能使用${monthBefore(periodKey)}工资中的保险金额替代本期依据。`,
+      { cause },
+    )
+  }
+}
+
+/** Nothing when the unit has no school-hired staff; no rows when the month's ledger is not saved. */
+function loadSchoolHireRows(periodKey: string) {
+  const db = getDatabaseSync()
+  const { enabled, unitKey } = readTemporaryPayrollUnitContext(db)
+  if (!enabled) return undefined
+  const version = findTemporaryPayrollPeriod(db, unitKey, periodKey)
+  return version ? loadTemporaryPayrollRecords(db, version.id) : []
+}
+
+function assertUnitMayBookSchoolHire({ personal, employer, tax }: SchoolHireSplit) {
+  const { unitFullName, schoolHireUnitName } = readUnitSettings(getDatabaseSync())
+  const isDesignated = schoolHireUnitName && schoolHireUnitName === unitFullName
+  if (!isDesignated && sumMoney([personal, employer, tax]) !== 0)
+    throw new Error('本单位缺少经确认的校聘保险/个税凭证编码，已停止生成')
+}
+
+function monthBefore(periodKey: string) {
+  return payrollPeriodKey(previousPayrollPeriod(periodOfKey(periodKey)))
+}
