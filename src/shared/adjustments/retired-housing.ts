@@ -18,9 +18,7 @@ export const RETIRED_CATEGORIES = [
 export type RetiredCategory = (typeof RETIRED_CATEGORIES)[number]
 
 export type HousingAmountCell =
-  | { state: 'missing' }
-  | { state: 'value'; value: number }
-  | { state: 'invalid'; raw: string }
+  { state: 'missing' } | { state: 'value'; value: number } | { state: 'invalid'; raw: string }
 
 export interface RetiredHousingRow {
   idCard: string

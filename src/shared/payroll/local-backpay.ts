@@ -1,7 +1,7 @@
 /** The rows of the portal's back-pay files, from what the salary tables hold. */
 
-import type { Period } from '../periods.ts'
 import { RETIRED_CATEGORIES } from '../adjustments/retired-housing.ts'
+import type { Period } from '../periods.ts'
 import { toTrimmedText } from '../text.ts'
 import {
   addBackpayAmount,
@@ -29,7 +29,12 @@ export function activeBackpayRowsOf(
       insuranceSplitTotal(sumConfirmedInsuranceForPerson(arrears, person.idCard)),
     )
     const row = newBackpayRow(person.idCard, person.name, year, month)
-    addSignedBackpayAmount(row, sumOfPeople([person], '补发工资'), 'basicIncrease', 'basicDeduction')
+    addSignedBackpayAmount(
+      row,
+      sumOfPeople([person], '补发工资'),
+      'basicIncrease',
+      'basicDeduction',
+    )
     addBackpayAmount(row, 'taxDeduction', -tax)
     addBackpayAmount(row, 'insuranceArrears', -insurance)
     return row
@@ -59,7 +64,10 @@ export function retiredBackpayRowsOf(
   const warn = (names: string[], text: string) =>
     names.length ? [`退休补发：${names.join('、')} ${text}`] : []
   const warnings = [
-    ...warn(unrecognised, '的工资类别无法识别为行政/事业退休或离休，未写入退休补发文件，请人工处理'),
+    ...warn(
+      unrecognised,
+      '的工资类别无法识别为行政/事业退休或离休，未写入退休补发文件，请人工处理',
+    ),
     ...warn(
       negative,
       '的补发为负数，已按负数写入住房补贴列；首次导入请在一体化里核对负数是否被正确接受',

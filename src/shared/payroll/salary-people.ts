@@ -136,5 +136,7 @@ export function sumOfPeople(
   people: readonly { values: Readonly<Record<string, unknown>> }[],
   ...fieldNames: string[]
 ): number {
-  return sumMoney(people.flatMap(({ values }) => fieldNames.map((name) => parseNumberLoose(values[name]))))
+  return sumMoney(
+    people.flatMap(({ values }) => fieldNames.map((name) => parseNumberLoose(values[name]))),
+  )
 }

@@ -80,7 +80,9 @@ export function compareSalaryRows(
     identityReviewExamples: reviews.slice(0, EXAMPLE_COUNT).map(formatIdentityReviewItem),
     changedExamples: changed
       .slice(0, EXAMPLE_COUNT)
-      .map(({ name, idCard, changes = [] }) => `${name || idCard}：${changes.slice(0, 3).join('；')}`),
+      .map(
+        ({ name, idCard, changes = [] }) => `${name || idCard}：${changes.slice(0, 3).join('；')}`,
+      ),
     diffDetails,
   }
 }
@@ -144,7 +146,9 @@ function diffMappedFields(
       typeof theirs === 'number' || typeof ours === 'number'
         ? roundMoney(parseNumberLoose(theirs) - parseNumberLoose(ours)) === 0
         : theirs.trim() === ours.trim()
-    return isSame ? [] : `${field} 工资表=${formatDiffValue(theirs)} / 系统=${formatDiffValue(ours)}`
+    return isSame
+      ? []
+      : `${field} 工资表=${formatDiffValue(theirs)} / 系统=${formatDiffValue(ours)}`
   })
 }
 

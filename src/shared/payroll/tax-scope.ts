@@ -75,7 +75,9 @@ function assertDeclaredTaxWithheld(
       )
   }
 
-  const withheldTax = new Map(schoolRows.map((row) => [keyOf(row), row.otherDeductions.personalTax]))
+  const withheldTax = new Map(
+    schoolRows.map((row) => [keyOf(row), row.otherDeductions.personalTax]),
+  )
   for (const row of declared) {
     const withheld = withheldTax.get(keyOf(row))
     if (roundMoney(withheld ?? 0) !== roundMoney(row.taxAmount))

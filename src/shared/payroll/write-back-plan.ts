@@ -141,7 +141,8 @@ export function chooseBatchRowForValue(
   }
   const carrying = rowsCarrying(rows, fieldName)
   if (carrying.length === 1) return choose(carrying[0], '沿用该字段已有承载批次')
-  if (carrying.length) return { ok: false, reason: '该字段在多个批次都有金额，无法自动判断拆分方式' }
+  if (carrying.length)
+    return { ok: false, reason: '该字段在多个批次都有金额，无法自动判断拆分方式' }
   const hinted = rows.find((row) => batchCodeOfRow(row) === batchHint)
   if (hinted) return choose(hinted, '按该字段在一体化中的常用批次写入')
   if (rows.length === 1) return choose(rows[0], '该人员只有一个批次行')

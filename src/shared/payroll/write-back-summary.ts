@@ -17,7 +17,11 @@ export const EXAMPLE_COUNT = 5
 
 export function summarizeWriteBackPlan(
   plan: SalaryWriteBackPlan,
-  flags: { requiresConfirmation: boolean; requiresIdentityConfirmation?: boolean; applied: boolean },
+  flags: {
+    requiresConfirmation: boolean
+    requiresIdentityConfirmation?: boolean
+    applied: boolean
+  },
 ): WriteBackSummary {
   const { changes, manual, identityReviews } = plan
   const blocked = identityReviews.filter(({ confirmable }) => !confirmable)

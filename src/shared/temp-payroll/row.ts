@@ -1,7 +1,12 @@
 /** One person of the school-hired ledger. An amount of null is not known yet. */
 
 import { roundCents } from '../money.ts'
-import type { CoverageKey, InsuranceKindKey, InsuranceKindSpec, PayerSide } from './insurance-kinds.ts'
+import type {
+  CoverageKey,
+  InsuranceKindKey,
+  InsuranceKindSpec,
+  PayerSide,
+} from './insurance-kinds.ts'
 
 /** The amounts of a row by group, each with the column that stores it. */
 export const TEMPORARY_AMOUNT_COLUMNS = {

@@ -5,7 +5,15 @@ export {
   buildPersonalTaxTemplateFillScript,
   buildSocialBaseTemplateFillScript,
 } from './excel-scripts.ts'
-export { amountCell, findHeaderColumn, findHeaderRowContainingAll, readAmount, readFirstSheet, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
+export {
+  amountCell,
+  findHeaderColumn,
+  findHeaderRowContainingAll,
+  readAmount,
+  readFirstSheet,
+  readWorkbookForParsing,
+  sheetToRowArrays,
+} from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
 export {
   assertCurrentPayrollPeriod,

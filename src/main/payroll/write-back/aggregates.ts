@@ -1,5 +1,6 @@
 /** The totals of the stored salary tables. One run hands the same cache to all of them. */
 
+import { activeBackpayRowsOf, retiredBackpayRowsOf } from '../../../shared/payroll/local-backpay.ts'
 import {
   activeAggregatesOf,
   actualPayByBatchOf,
@@ -9,7 +10,6 @@ import {
   salaryTableTotalsOf,
 } from '../../../shared/payroll/salary-aggregates.ts'
 import { type SalaryTableRowsCache, sumOfPeople } from '../../../shared/payroll/salary-people.ts'
-import { activeBackpayRowsOf, retiredBackpayRowsOf } from '../../../shared/payroll/local-backpay.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { loadConfirmedInsuranceArrears, loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
 

@@ -20,7 +20,9 @@ export function loadIdentityAliases(worksheetName: string): IdentityAliases {
   )
   return new Map(
     rows
-      .map(({ source, target }) => [normalizeIdCardKey(source), normalizeIdCardKey(target)] as const)
+      .map(
+        ({ source, target }) => [normalizeIdCardKey(source), normalizeIdCardKey(target)] as const,
+      )
       .filter(([source, target]) => source && target),
   )
 }

@@ -30,7 +30,11 @@ import { loadIdentityAliases } from './aliases.ts'
 import { saveSalaryImportScope } from './import-scope.ts'
 import { writeSalaryRowUpdates } from './recompute.ts'
 import { snapshotPayrollWriteBackState, sourceFilesFingerprint } from './state.ts'
-import { loadConfirmedInsuranceArrears, loadSalaryTable, loadSalaryTableRowsCache } from './tables.ts'
+import {
+  loadConfirmedInsuranceArrears,
+  loadSalaryTable,
+  loadSalaryTableRowsCache,
+} from './tables.ts'
 
 export interface WriteBackConfirmContext {
   input: MonthlyPayrollInput

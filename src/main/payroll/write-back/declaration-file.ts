@@ -56,7 +56,10 @@ function parseSocialDeclarationRows(sheet: WorkbookSheet): SocialDeclaration {
   const headerRow = findHeaderRowContainingAll(grid, ['征收品目'])
   if (headerRow < 0) throw new Error('社保申报文件缺少「征收品目」列名行')
   const columns = Object.fromEntries(
-    Object.entries(HEADERS).map(([role, names]) => [role, findHeaderColumn(grid[headerRow], names)]),
+    Object.entries(HEADERS).map(([role, names]) => [
+      role,
+      findHeaderColumn(grid[headerRow], names),
+    ]),
   ) as Record<Role, number>
   const amountRole = AMOUNT_ROLES.find((role) => columns[role] >= 0)
   if (!amountRole) throw new Error('社保申报文件缺少可识别的征收品目或金额列')

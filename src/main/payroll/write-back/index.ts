@@ -10,21 +10,34 @@ export {
   sumRetiredHousingTotals,
   sumSalaryTableTotals,
 } from './aggregates.ts'
+export { buildActiveIdCardResolver, saveConfirmedIdentityAliases } from './aliases.ts'
+export { loadHistoryRetiredHousing } from './archive.ts'
+export { loadInsuranceBasisForMonth } from './basis.ts'
+export { prepareActiveSalaryChangeFiles, prepareRetiredHousingChangeFiles } from './change-files.ts'
+export {
+  confirmSalaryDifferences,
+  SalaryDifferencePreviewError,
+  type WriteBackConfirmContext,
+} from './confirm.ts'
+export { readSocialDeclarationWorkbook } from './declaration-file.ts'
+export { readSalaryImportScope, saveSalaryImportScope } from './import-scope.ts'
+export { compareSalaryRowsWithTable, planWorkbookWriteBack } from './plans.ts'
+export { listPreviousMonthPushReminders } from './push-reminders.ts'
+export {
+  recomputeOtherSalaryTotals,
+  recomputeSalaryTablesAfterBackpayReset,
+  salaryTableActualPayTotal,
+  summarizeActiveSalaryTaxCoverage,
+} from './recompute.ts'
+export { reloadCurrentTaxSource, splitSocialAndTaxForPeriod } from './split.ts'
+export {
+  type PayrollWriteBackState,
+  snapshotPayrollWriteBackState,
+  sourceFilesFingerprint,
+} from './state.ts'
 export {
   loadConfirmedInsuranceArrears,
   loadSalaryTable,
   loadSalaryTablePeople,
   loadSalaryTableRowsCache,
 } from './tables.ts'
-export { buildActiveIdCardResolver, saveConfirmedIdentityAliases } from './aliases.ts'
-export { loadHistoryRetiredHousing } from './archive.ts'
-export { loadInsuranceBasisForMonth } from './basis.ts'
-export { prepareActiveSalaryChangeFiles, prepareRetiredHousingChangeFiles } from './change-files.ts'
-export { confirmSalaryDifferences, SalaryDifferencePreviewError, type WriteBackConfirmContext } from './confirm.ts'
-export { readSocialDeclarationWorkbook } from './declaration-file.ts'
-export { readSalaryImportScope, saveSalaryImportScope } from './import-scope.ts'
-export { compareSalaryRowsWithTable, planWorkbookWriteBack } from './plans.ts'
-export { listPreviousMonthPushReminders } from './push-reminders.ts'
-export { recomputeOtherSalaryTotals, recomputeSalaryTablesAfterBackpayReset, salaryTableActualPayTotal, summarizeActiveSalaryTaxCoverage } from './recompute.ts'
-export { reloadCurrentTaxSource, splitSocialAndTaxForPeriod } from './split.ts'
-export { type PayrollWriteBackState, snapshotPayrollWriteBackState, sourceFilesFingerprint } from './state.ts'

@@ -53,15 +53,19 @@ export async function splitSocialAndTaxForPeriod(
     : await loadInsuranceBasisForMonth(periodKey)
   const personnelScope = tax && scopeOfTaxFile(tax, basis, monthBefore(periodKey))
   const schoolHireTax = sumMoney(personnelScope?.school.map(({ taxAmount }) => taxAmount) ?? [])
-  const split = socialPath && (await splitDeclaration(socialPath, periodKey, basis, schoolHireTax))
-  if (split && split.schoolHire) assertUnitMayBookSchoolHire(split.schoolHire)
+  const split = socialPath
+    ? await splitDeclaration(socialPath, periodKey, basis, schoolHireTax)
+    : undefined
+  if (split?.schoolHire) assertUnitMayBookSchoolHire(split.schoolHire)
 
   if (tax) Object.assign(tax, { schoolHireTax, personnelScope })
-  if (split && socialTarget) Object.assign(socialTarget, split)
+  if (socialTarget) Object.assign(socialTarget, split)
 }
 
 /** The month's current tax file with its personnel scope; nothing when the month has none. */
-export async function reloadCurrentTaxSource(periodKey: string): Promise<ParsedTaxFile | undefined> {
+export async function reloadCurrentTaxSource(
+  periodKey: string,
+): Promise<ParsedTaxFile | undefined> {
   const tax = await readCurrentTaxCopy(periodOfKey(periodKey))
   if (tax === 'none') return undefined
   if (typeof tax === 'string') throw new Error(TAX_COPY_REFUSALS[tax])

@@ -1,3 +1,3 @@
-export { createTemporaryPayrollTables } from './schema.ts'
 export { loadTemporaryPayrollRecords } from './records.ts'
+export { createTemporaryPayrollTables } from './schema.ts'
 export { findTemporaryPayrollPeriod, readTemporaryPayrollUnitContext } from './versions.ts'

@@ -72,7 +72,11 @@ function readAmounts(record: Row, storedSources: Partial<AmountSources>) {
     for (const [key, column] of Object.entries(columns)) {
       const [path, stored] = [`${group}.${key}`, record[column]]
       const source = storedSources[path] ?? 'legacy'
-      if (typeof stored !== 'number' || !Number.isFinite(stored) || (source === 'missing' && stored))
+      if (
+        typeof stored !== 'number' ||
+        !Number.isFinite(stored) ||
+        (source === 'missing' && stored)
+      )
         throw new Error(
           `临时工资第 ${record.row_index} 行 ${path} 的金额或来源已损坏，请核实数据后重试`,
         )

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
-import { sha256OfFile } from '../../app/digests.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
+import { sha256OfFile } from '../../app/digests.ts'
 
 type FileOperationAction =
   | 'move-to-archive'
