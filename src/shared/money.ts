@@ -21,6 +21,11 @@ export function sameCents(a: number, b: number): boolean {
   return roundCents(a) === roundCents(b)
 }
 
+/** Rounds half a cent away from zero, so that an amount and its negative round alike. */
+export function roundCentsHalfAway(value: number): number {
+  return (Math.sign(value) * Math.floor(Math.abs(value) * 100 + 0.5)) / 100 + 0
+}
+
 /** Adds whole cents, so that no fraction of a cent builds up. */
 export function sumMoney(amounts: readonly number[]): number {
   return amounts.reduce((cents, amount) => cents + Math.round(roundMoney(amount) * 100), 0) / 100

@@ -12,6 +12,8 @@ import { registerImportWatcherIpc } from '../import-folder/index.ts'
 import { registerHistoryIpc } from '../payroll/history/index.ts'
 import { registerHistorySyncIpc } from '../payroll/history-sync/index.ts'
 import { registerPerformancePayrollIpc } from '../payroll/performance/index.ts'
+import { registerPayrollOutputsIpc } from '../payroll/outputs/index.ts'
+import { registerPayrollRunsIpc } from '../payroll/runs/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
 import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
@@ -47,6 +49,8 @@ export function registerAppIpc() {
   registerHistoryIpc()
   registerHistorySyncIpc()
   registerPerformancePayrollIpc()
+  registerPayrollRunsIpc()
+  registerPayrollOutputsIpc()
   registerImportWatcherIpc()
   registerReimbursementIpc()
   registerPrintIpc()

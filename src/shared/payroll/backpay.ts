@@ -1,7 +1,7 @@
 import { parseNumberLoose, roundMoney } from '../money.ts'
 import { toTrimmedText, withoutBlanks } from '../text.ts'
 import type { BackpayRowKey } from './push.ts'
-import type { ImportWorkbookSheet, ReportRow, ReportSheet } from './report.ts'
+import { type ImportWorkbookSheet, type ReportRow, type ReportSheet, tableSheet } from './report.ts'
 
 export const BACKPAY_SHEET_NAME = '补发工资'
 export const RETIRED_BACKPAY_SHEET_NAME = '退休补发工资'
@@ -116,8 +116,4 @@ export function buildRetiredBackpaySheet(rows: ReportRow[]): ReportSheet | undef
 
 export function buildSalaryCategoryLookupSheet(): ImportWorkbookSheet {
   return { name: '工资类别', aoa: SALARY_CATEGORIES.map((category) => [category]) }
-}
-
-function tableSheet(name: string, widths: Record<string, number>, rows: ReportRow[]): ReportSheet {
-  return { name, columns: Object.keys(widths), rows, columnWidths: Object.values(widths) }
 }

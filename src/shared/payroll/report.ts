@@ -1,5 +1,5 @@
 import { columnLetter } from '../columns.ts'
-import type { MonthlyPayrollDataSourceMode } from './runs.ts'
+import type { DataSourceMode } from './input.ts'
 
 /** The empty text is an empty cell. */
 export type ReportCell = string | number
@@ -40,7 +40,7 @@ export interface PayrollReportSnapshot {
   sourceSalaryOriginalPath?: string
   taxField?: string
   processScope?: 'salary-social' | 'salary'
-  dataSourceMode?: MonthlyPayrollDataSourceMode
+  dataSourceMode?: DataSourceMode
   voucherPageCounts?: VoucherPageCounts
   reconciliation?: PayrollReconciliation
   /** What the final deductions wrote into 支出一 of the back-pay sheet, by identity number. */
@@ -127,10 +127,19 @@ export function isReviewPassing(status: ReviewStatus | undefined): boolean {
 }
 
 export function findReportSheet(
-  snapshot: Pick<PayrollReportSnapshot, 'sheets'>,
+  snapshot: { sheets?: ReportSheet[] },
   name: string,
 ): ReportSheet | undefined {
-  return snapshot.sheets.find((sheet) => sheet.name === name)
+  return snapshot.sheets?.find((sheet) => sheet.name === name)
+}
+
+/** A sheet with a header row, from each header with its width. */
+export function tableSheet(
+  name: string,
+  widths: Record<string, number>,
+  rows: ReportRow[],
+): ReportSheet {
+  return { name, columns: Object.keys(widths), rows, columnWidths: Object.values(widths) }
 }
 
 /** "A" to "Z", then "AA", "AB" and so on. */

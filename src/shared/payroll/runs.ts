@@ -1,8 +1,7 @@
 import type { Period } from '../periods.ts'
+import type { DataSourceMode } from './input.ts'
 import type { PortalPushStatus, PushFileResult, SalaryReviewStatus } from './push.ts'
 import type { PayrollReconciliation, PayrollReportSnapshot } from './report.ts'
-
-export type MonthlyPayrollDataSourceMode = 'salary-workbook' | 'integrated'
 
 /** The stored result of one generation of a month. */
 export interface MonthlyPayrollRun extends Period {
@@ -31,7 +30,7 @@ export interface MonthlyPayrollRun extends Period {
   pushFileResults: PushFileResult[]
   reportFingerprint: string | null
   taxField: '补扣工资' | '当月个人所得税' | null
-  dataSourceMode: MonthlyPayrollDataSourceMode
+  dataSourceMode: DataSourceMode
   archivedAt: string | null
   archiveDir: string | null
   archiveManifest: string[]
@@ -58,10 +57,4 @@ export interface MonthlyPayrollRun extends Period {
 export interface MonthlyPayrollRunListItem extends MonthlyPayrollRun {
   reconciliation: PayrollReconciliation | null
   hasReportSnapshot: boolean
-}
-
-export function normalizeMonthlyPayrollDataSourceMode(
-  value: unknown,
-): MonthlyPayrollDataSourceMode {
-  return value === 'integrated' ? 'integrated' : 'salary-workbook'
 }

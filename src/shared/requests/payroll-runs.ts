@@ -1,39 +1,63 @@
+import type {
+  PortalPushStatus,
+  PushFileResult,
+  PushPreconditionResult,
+  PushTarget,
+  SalaryReviewStatus,
+} from '../payroll/push.ts'
+import type { PreparedSalaryPush } from '../payroll/push-files.ts'
+import type { RunImportFiles } from '../payroll/run-files.ts'
+import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../payroll/runs.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const payrollRunsRequests = {
-  prepareMonthlyPayrollSalaryPush: request<LaterRequest>('monthly-payroll:prepare-salary-push', {
-    module: 'payroll',
-    permission: 'payroll.submit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  recordMonthlyPayrollPushFileResult: request<LaterRequest>(
-    'monthly-payroll:record-push-file-result',
-    { module: 'payroll', permission: 'payroll.submit', audit: true, sensitiveLevel: 'internal' },
+  prepareMonthlyPayrollSalaryPush: request<(runId: number) => PreparedSalaryPush>(
+    'monthly-payroll:prepare-salary-push',
+    {
+      module: 'payroll',
+      permission: 'payroll.submit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
   ),
-  listMonthlyPayrollRuns: request<LaterRequest>('monthly-payroll:list-runs', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
-  }),
-  updateMonthlyPayrollPushStatus: request<LaterRequest>('monthly-payroll:update-push-status', {
+  recordMonthlyPayrollPushFileResult: request<
+    (runId: number, result: Omit<PushFileResult, 'at'> & { at?: string }) => void
+  >('monthly-payroll:record-push-file-result', {
     module: 'payroll',
     permission: 'payroll.submit',
     audit: true,
     sensitiveLevel: 'internal',
   }),
-  updateMonthlyPayrollReviewStatus: request<LaterRequest>('monthly-payroll:update-review-status', {
+  listMonthlyPayrollRuns: request<() => MonthlyPayrollRunListItem[]>('monthly-payroll:list-runs', {
+    module: 'payroll',
+    permission: 'payroll.view',
+    sensitiveLevel: 'sensitive',
+  }),
+  updateMonthlyPayrollPushStatus: request<
+    (runId: number, target: PushTarget, status: PortalPushStatus) => MonthlyPayrollRun
+  >('monthly-payroll:update-push-status', {
     module: 'payroll',
     permission: 'payroll.submit',
     audit: true,
     sensitiveLevel: 'internal',
   }),
-  assertMonthlyPayrollRunPushable: request<LaterRequest>('monthly-payroll:assert-pushable', {
+  updateMonthlyPayrollReviewStatus: request<
+    (runId: number, status: SalaryReviewStatus) => MonthlyPayrollRun
+  >('monthly-payroll:update-review-status', {
     module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
+    permission: 'payroll.submit',
+    audit: true,
+    sensitiveLevel: 'internal',
   }),
-  deleteMonthlyPayrollRun: request<LaterRequest>('monthly-payroll:delete-run', {
+  assertMonthlyPayrollRunPushable: request<(runId: number) => PushPreconditionResult>(
+    'monthly-payroll:assert-pushable',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  deleteMonthlyPayrollRun: request<(runId: number) => boolean>('monthly-payroll:delete-run', {
     module: 'payroll',
     permission: 'payroll.manage',
     audit: true,
@@ -56,10 +80,13 @@ export const payrollRunsRequests = {
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',
   }),
-  exportMonthlyPayrollImportFiles: request<LaterRequest>('monthly-payroll:export-import-files', {
-    module: 'payroll',
-    permission: 'payroll.export',
-    audit: true,
-    sensitiveLevel: 'internal',
-  }),
+  exportMonthlyPayrollImportFiles: request<(runId: number) => RunImportFiles>(
+    'monthly-payroll:export-import-files',
+    {
+      module: 'payroll',
+      permission: 'payroll.export',
+      audit: true,
+      sensitiveLevel: 'internal',
+    },
+  ),
 }

@@ -1,13 +1,73 @@
 import {
+  isBackpayFileKind,
   type PeriodPushFileResult,
   type PushFileResult,
   parsePushFileResults,
+  readPushFileResult,
 } from '../../../shared/payroll/push.ts'
-import { getDatabaseSync } from '../../app/database/index.ts'
+import type { Period } from '../../../shared/periods.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
+import { now } from '../../app/clock.ts'
+import {
+  type Connection,
+  getDatabaseSync,
+  insertRow,
+  transact,
+  updateRow,
+} from '../../app/database/index.ts'
+
+/** Keeps the outcome of one upload on its run, and the rows of a back-pay file in the ledger. */
+export async function recordMonthlyPayrollPushFileResult(id: number, given: unknown) {
+  const result = readPushFileResult(given)
+  if (!result) throw new Error('推送结果格式不正确')
+  result.at ||= now().toISOString()
+  await transact((db) => {
+    const run = db.get<Period & { results: string | null }>(
+      `
+      SELECT year, month, push_file_results AS results
+      FROM monthly_payroll_runs
+      WHERE id = ?`,
+      [id],
+    )
+    if (!run) throw new Error('未找到工资报账记录，推送结果未保存')
+    const results = [...parsePushFileResults(run.results), result]
+    updateRow(db, 'monthly_payroll_runs', id, { push_file_results: JSON.stringify(results) })
+    if (isBackpayFileKind(result.kind) && result.outcome !== 'failed')
+      enterInLedger(db, run, result)
+  })
+}
 
 /** The results of the month's runs, then the ledger, which also speaks for deleted runs. */
 export function listPeriodPushFileResults(year: number, month: number): PeriodPushFileResult[] {
   return [...listRunResults(year, month), ...listLedgerResults(year, month)]
+}
+
+/** Earlier versions pushed without keeping which files went. */
+export function hasPushedRunsWithoutFileResults(year: number, month: number): boolean {
+  return getDatabaseSync()
+    .all<{ results: string | null }>(
+      `
+      SELECT push_file_results AS results
+      FROM monthly_payroll_runs
+      WHERE year = ? AND month = ? AND salary_push_status IN ('success', 'needs-repush')`,
+      [year, month],
+    )
+    .some(({ results }) => ['', '[]'].includes(toTrimmedText(results)))
+}
+
+function enterInLedger(db: Connection, { year, month }: Period, result: PushFileResult) {
+  const { kind, outcome, fileName, message, at, rowKeys = [] } = result
+  for (const rowKey of new Set(rowKeys.map(toTrimmedText).filter(Boolean)))
+    insertRow(db, 'monthly_payroll_backpay_push_ledger', {
+      year,
+      month,
+      kind,
+      row_key: rowKey,
+      outcome,
+      file_name: fileName,
+      message,
+      created_at: at,
+    })
 }
 
 function listRunResults(year: number, month: number): PeriodPushFileResult[] {

@@ -1,5 +1,8 @@
 import { columnLetters, type ReportCell } from '../../../shared/payroll/report.ts'
-import { SALARY_IMPORT_COLUMN_COUNT } from '../../../shared/payroll/salary-import.ts'
+import {
+  SALARY_IMPORT_COLUMN_COUNT,
+  type SalaryImportTemplate,
+} from '../../../shared/payroll/salary-import.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import {
   findWorksheetColumn,
@@ -16,8 +19,8 @@ export function salaryImportHeaders(): string[] {
   return [...headers, ...columnLetters(SALARY_IMPORT_COLUMN_COUNT).slice(headers.length)]
 }
 
-/** A recent row, of batch 001 if there is one, that lends unit, category and batch to an import. */
-export function loadSalaryImportTemplateRow(): { headers: string[]; values: ReportCell[] } {
+/** A recent row, of batch 001 if there is one. */
+export function loadSalaryImportTemplateRow(): SalaryImportTemplate {
   const worksheet = getWorksheetByName('在职工资')
   const rows = getDatabaseSync().all(`
     SELECT *

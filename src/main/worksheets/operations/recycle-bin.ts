@@ -15,7 +15,7 @@ import {
 } from '../../app/database/index.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
 import { listPayRows, payKeyOf, refreshAllPersonnelStatuses } from '../identity/index.ts'
-import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
+import { outdateRestoredRuns, outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
 import { insertOperationBatch } from './batches.ts'
 import { assertRecycleSnapshotMatchesCurrentPeriod } from './recycle-period.ts'
 import { getRecycleOriginId, insertRecordChange } from './snapshots.ts'
@@ -91,6 +91,7 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
       logRestoredRow(db, restoreBatchId, batchId, record, row)
       if (record.recordId) restoredIds.push(record.recordId)
     }
+    if (tableName === 'monthly_payroll_runs') outdateRestoredRuns(db, restoredIds)
     outdateRunsOfRestoredRows(db, recordsOfTable[0]?.worksheetName, restoredIds)
   }
   if (!result.messages.length) result.messages.push(`已恢复 ${result.restoredRows} 行`)

@@ -1,9 +1,12 @@
+export { fingerprintSalaryTableRows, fingerprintSalaryTables } from './fingerprint.ts'
 export {
   LOCAL_SALARY_CHANGED_REASON,
   markMonthlyPayrollRunsOutdatedWhere,
+  outdateRestoredRuns,
   outdateRunsByIds,
   outdateRunsForPeriods,
   outdateRunsForTouchedSalaryRows,
+  RUN_REGENERATED_REASON,
   SALARY_IMPORTED_REASON,
 } from './outdating.ts'
 export { detectCurrentSalaryTablesPeriod, EmptySalaryTablesError } from './period.ts'

@@ -7,8 +7,10 @@ import {
 import { now } from '../../app/clock.ts'
 import { type Connection, quoteIdentifier, type SqlValue } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'
+import { fingerprintSalaryTables } from './fingerprint.ts'
 
 export const LOCAL_SALARY_CHANGED_REASON = '本地工资数据已修改，请重新生成报表'
+export const RUN_REGENERATED_REASON = '同月已重新生成工资报账结果'
 export const SALARY_IMPORTED_REASON = '一体化工资明细已直接更新入库'
 
 /**
@@ -66,6 +68,31 @@ export function outdateRunsByIds(db: Connection, runIds: readonly number[], reas
       [JSON.stringify(runIds)],
       reason,
     )
+}
+
+/** A run in the recycle bin has missed whatever would have outdated it meanwhile. */
+export function outdateRestoredRuns(db: Connection, runIds: readonly number[]) {
+  const outdateWhere = (conditionSql: string, parameters: SqlValue[], reason: string) =>
+    markMonthlyPayrollRunsOutdatedWhere(
+      db,
+      `id IN (SELECT value FROM json_each(?)) AND ${conditionSql}`,
+      [JSON.stringify(runIds), ...parameters],
+      reason,
+    )
+  const isSuperseded = `
+    EXISTS (
+      SELECT 1
+      FROM monthly_payroll_runs AS other
+      WHERE other.id <> monthly_payroll_runs.id
+        AND other.year = monthly_payroll_runs.year
+        AND other.month = monthly_payroll_runs.month
+        AND (other.archived_at IS NOT NULL OR other.is_outdated = 0))`
+  outdateWhere(isSuperseded, [], RUN_REGENERATED_REASON)
+  outdateWhere(
+    `salary_tables_fingerprint NOT IN ('', ?)`,
+    [fingerprintSalaryTables() ?? ''],
+    LOCAL_SALARY_CHANGED_REASON,
+  )
 }
 
 /**

@@ -1,0 +1,43 @@
+import { existsSync, mkdirSync } from 'node:fs'
+import path from 'node:path'
+import type { ImportWorkbookSheet } from '../../../shared/payroll/report.ts'
+import { now } from '../../app/clock.ts'
+import { buildWorkbook, saveWorkbook, workbookExtensionOf } from '../../workbooks/index.ts'
+
+/** Writes an import file under the wanted path or the first free one like it, and answers that. */
+export async function writeRunOutputFile(
+  wantedPath: string,
+  sheets: readonly ImportWorkbookSheet[],
+): Promise<string> {
+  const bytes = await buildImportWorkbook(wantedPath, sheets)
+  const { dir, name, ext } = path.parse(wantedPath)
+  mkdirSync(dir, { recursive: true })
+  // Nothing waits between choosing the name and taking it.
+  const file = uniqueRunFilePath(dir, name, ext)
+  saveWorkbook(file, bytes)
+  return file
+}
+
+/** In the format that the file's name promises. */
+export function buildImportWorkbook(
+  fileName: string,
+  sheets: readonly ImportWorkbookSheet[],
+): Promise<Buffer> {
+  return buildWorkbook(
+    sheets.map(({ name, aoa }) => ({ name, rows: aoa })),
+    workbookExtensionOf(fileName),
+  )
+}
+
+export function isWorkbookPath(file: string): boolean {
+  return /\.xlsx?$/i.test(file)
+}
+
+function uniqueRunFilePath(folder: string, baseName: string, extension: string): string {
+  const pathWith = (suffix: string) => path.join(folder, baseName + suffix + extension)
+  for (let number = 0; number <= 999; number++) {
+    const file = pathWith(number ? `(${number})` : '')
+    if (!existsSync(file)) return file
+  }
+  return pathWith(`(${now().getTime()})`)
+}

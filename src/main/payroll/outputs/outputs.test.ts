@@ -1,0 +1,223 @@
+import assert from 'node:assert/strict'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { after, beforeEach, test } from 'node:test'
+import { openBusiness } from '../../../../tests/support/business.ts'
+import {
+  sampleBackpayRow,
+  sampleFinalDeduction,
+  sampleRunRow,
+  sampleSnapshot,
+} from '../../../../tests/support/payroll-runs.ts'
+import { storeSchool } from '../../../../tests/support/school.ts'
+import { buildRetiredBackpaySheet } from '../../../shared/payroll/backpay.ts'
+import { insertRow, type Row, updateRow } from '../../app/database/index.ts'
+import { tempPeriodPath } from '../../app/instance/index.ts'
+import { cellValue, readWorkbookBuffer } from '../../workbooks/index.ts'
+import { recordMonthlyPayrollPushFileResult } from '../runs/push-results.ts'
+import { deleteMonthlyPayrollRun } from '../runs/store.ts'
+import { writeRunOutputFile } from './files.ts'
+import { prepareMonthlyPayrollSalaryPush } from './prepare-push.ts'
+import { ensureMonthlyPayrollImportFiles } from './regenerate.ts'
+import { buildIntegratedSalaryImportSheets } from './salary-import.ts'
+
+const { db, root, close } = await openBusiness()
+storeSchool(db)
+after(close)
+beforeEach(() => db.exec('DELETE FROM monthly_payroll_runs'))
+
+const storeRun = (columns?: Row, snapshot = sampleSnapshot()) =>
+  insertRow(db, 'monthly_payroll_runs', sampleRunRow(columns, snapshot))
+
+async function sheetsOf(bytes: Buffer) {
+  const { sheets } = await readWorkbookBuffer(bytes)
+  return Object.fromEntries(
+    sheets.map((sheet) => [
+      sheet.name,
+      sheet.rows.map((_, row) => sheet.rows[0].map((_, column) => cellValue(sheet, row, column) ?? '')),
+    ]),
+  )
+}
+
+test('missing files are made again from the snapshot, and none is overwritten', async () => {
+  const snapshot = sampleSnapshot()
+  const retired = buildRetiredBackpaySheet([
+    ['99999919600101001X', 3, '乙', '事业退休', 2025, -20.5, '', ''],
+  ])
+  assert.ok(retired)
+  snapshot.sheets.push(retired)
+  const id = storeRun({}, snapshot)
+  const first = await ensureMonthlyPayrollImportFiles(id)
+  assert.equal(first.message, '已重出 保险导入、凭证、补发工资、退休补发；工资导入不可用')
+  const [voucher] = snapshot.sheets
+  assert.deepEqual(await sheetsOf(readFileSync(String(first.voucherImportPath))), {
+    凭证: [voucher.columns, ...voucher.rows],
+  })
+  const legacy = readFileSync(String(first.retiredBackpayPath))
+  assert.equal(legacy.toString('hex', 0, 4), 'd0cf11e0')
+  assert.deepEqual((await sheetsOf(legacy)).补发工资, [retired.columns, ...retired.rows])
+
+  rmSync(String(first.insuranceImportPath))
+  updateRow(db, 'monthly_payroll_runs', id, { voucher_import_path: null })
+  const second = await ensureMonthlyPayrollImportFiles(id)
+  assert.equal(
+    second.message,
+    '已重出 保险导入、凭证；复用本机已有 补发工资、退休补发；工资导入不可用',
+  )
+  assert.equal(second.voucherImportPath, path.join(second.outputDir, `凭证_202503_R${id}(1).xlsx`))
+})
+
+test('a run without a snapshot has nothing to make files from', async () => {
+  const id = storeRun({ report_snapshot: null, retired_backpay_path: path.join(root, 'gone.xls') })
+  const { message, items } = await ensureMonthlyPayrollImportFiles(id)
+  assert.equal(message, '保险导入、凭证、补发工资、工资导入、退休补发不可用')
+  assert.equal(items[0].reason, '该记录没有报表快照，无法重出')
+})
+
+test('a newly scheduled deduction reaches the back-pay file of an open run only', async () => {
+  const [open, closed] = [storeRun(), storeRun({ archived_at: '2025-03-31' })]
+  await ensureMonthlyPayrollImportFiles(open)
+  storeRun(
+    { month: 2 },
+    { ...sampleSnapshot(), insuranceFinalResults: [sampleFinalDeduction(30.25)] },
+  )
+  const deductionOf = async (id: number) => {
+    const { payrollBackpayPath } = await ensureMonthlyPayrollImportFiles(id)
+    return (await sheetsOf(readFileSync(String(payrollBackpayPath)))).补发工资[1][23]
+  }
+  assert.deepEqual([await deductionOf(open), await deductionOf(closed)], [-30.25, ''])
+})
+
+test('back pay goes by category, and never twice, not even from a run made anew', async () => {
+  const rows = [sampleBackpayRow(1), sampleBackpayRow(2, '行政'), sampleBackpayRow(3)]
+  const prepareNewRun = async () => {
+    const id = storeRun({}, sampleSnapshot(rows))
+    await ensureMonthlyPayrollImportFiles(id)
+    return { id, pieces: (await prepareMonthlyPayrollSalaryPush(id)).backpayFiles }
+  }
+  const { id, pieces } = await prepareNewRun()
+  assert.deepEqual(
+    pieces.map(({ fileName, rowCount, blockedReason }) => [fileName, rowCount, blockedReason]),
+    [
+      [`补发工资_202503_R${id}_事业.xls`, 2, undefined],
+      [`补发工资_202503_R${id}_行政.xls`, 1, undefined],
+    ],
+  )
+  const sheets = await sheetsOf(Buffer.from(pieces[0].base64, 'base64'))
+  assert.deepEqual(Object.keys(sheets), ['补发工资', '工资类别'])
+  assert.deepEqual(sheets.补发工资.slice(1), [rows[0], rows[2]])
+
+  await recordMonthlyPayrollPushFileResult(id, { ...pieces[0], outcome: 'success' })
+  await deleteMonthlyPayrollRun(id)
+  const [uploaded, waiting] = (await prepareNewRun()).pieces
+  assert.match(String(uploaded.blockedReason), /^本文件有 2 行补发/)
+  assert.equal(waiting.blockedReason, undefined)
+})
+
+test('a damaged or empty back-pay file is blocked, and a foreign one refused', async () => {
+  const write = (rows: (string | number)[][]) =>
+    writeRunOutputFile(tempPeriodPath(2025, 3, '补发工资.xls'), [
+      { name: '补发工资', aoa: [['证件号码'], ...rows] },
+    ])
+  const reasonFor = async (file: string) =>
+    (await prepareMonthlyPayrollSalaryPush(storeRun({ payroll_backpay_path: file })))
+      .backpayFiles[0].blockedReason
+  assert.equal(await reasonFor(await write([])), '补发文件没有可识别的明细行，未自动上传')
+  const file = await write([sampleBackpayRow(9)])
+  for (const content of [readFileSync(file).subarray(0, 1500), 'not a\nworkbook\n']) {
+    writeFileSync(file, content)
+    assert.match(String(await reasonFor(file)), /^补发文件无法读取/)
+  }
+  await assert.rejects(reasonFor(path.join(root, '补发工资.xls')), /不在业务目录内/)
+})
+
+test('a salary import goes by batch, without the sheets whose batch is in doubt', async () => {
+  const batch = (name: string, ...codes: string[]) => ({
+    name,
+    aoa: ['工资批次编码', ...codes].map((code) => [code]),
+  })
+  const lookup = { name: '单位', aoa: [['澄阜县实验小学']] }
+  const single = await writeRunOutputFile(tempPeriodPath(2025, 3, '退休.xls'), [
+    batch('005', '001'),
+    lookup,
+  ])
+  const several = await writeRunOutputFile(tempPeriodPath(2025, 3, '工资.xls'), [
+    batch('002', '001', '001'),
+    batch('002-002', '002'),
+    batch('001', '001', '002'),
+    lookup,
+  ])
+  const id = storeRun({ salary_import_path: several, retired_salary_import_path: single })
+  const { salaryFiles, retiredSalaryFiles, warnings } = await prepareMonthlyPayrollSalaryPush(id)
+  assert.deepEqual(
+    [...salaryFiles, ...retiredSalaryFiles].map((file) => [
+      file.fileName,
+      file.batchCode,
+      file.rowCount,
+    ]),
+    [
+      ['工资_002.xls', '001', 2],
+      ['工资_002-002.xls', '002', 1],
+      ['退休.xls', '001', 1],
+    ],
+  )
+  assert.deepEqual(await sheetsOf(Buffer.from(salaryFiles[1].base64, 'base64')), {
+    '002': [['工资批次编码'], ['002']],
+    单位: lookup.aoa,
+  })
+  assert.deepEqual(warnings, [
+    '工资导入 001：工资批次编码缺失或不唯一（001、002），未推送，请人工处理',
+  ])
+})
+
+test('the salary import holds the chosen people and fields', () => {
+  const person = (idCard: string, values: Record<string, number>) => ({
+    idCard,
+    name: '甲',
+    account: '',
+    rowNumber: 5,
+    values,
+  })
+  const activePeople = [
+    person('A', { 其他一: 120 }),
+    person('B', { 序号: 7, 交通费: 50, 乡镇补贴: 400, 边远补贴: 0.1, 其他一: 9 }),
+  ]
+  const [all] = buildIntegratedSalaryImportSheets({ activePeople })
+  assert.deepEqual(
+    [all.name, all.aoa[0][27], all.aoa[1][27], all.aoa[1][44], all.aoa[1].length],
+    ['002', '其他一', 120, '乡镇补贴', 45],
+  )
+
+  const [chosen, ...lookups] = buildIntegratedSalaryImportSheets(
+    { activePeople },
+    {
+      includedFields: ['交通费', '其他一'],
+      includedIdCards: ['b2'],
+      resolveIdCard: (idCard) => `${idCard}2`,
+    },
+  )
+  assert.deepEqual(chosen.aoa.slice(1), [
+    [
+      '440101',
+      '澄阜县实验小学',
+      '002',
+      '事业',
+      2025,
+      3,
+      '甲',
+      'B2',
+      '001',
+      '工资',
+      '',
+      '',
+      7,
+      50,
+      400.1,
+      '乡镇补贴',
+    ],
+  ])
+  assert.deepEqual(
+    lookups.map(({ name }) => name),
+    ['单位', '工资类别', '工资批次', '备注二', '备注三', '备注一'],
+  )
+})

@@ -1,0 +1,73 @@
+import type { BackpayFileKind } from '../../../shared/payroll/push.ts'
+import {
+  type BackpayPushFile,
+  type BackpayPushHistory,
+  explainBackpayPushBlock,
+  type PreparedSalaryPush,
+} from '../../../shared/payroll/push-files.ts'
+import type { Period } from '../../../shared/periods.ts'
+import { messageOf } from '../../../shared/text.ts'
+import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
+import { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from '../runs/index.ts'
+import { requireRun } from './regenerate.ts'
+import {
+  readBackpayPushRowKeys,
+  splitBackpayFileByCategory,
+  splitSalaryImportByBatch,
+} from './split.ts'
+
+/** The run's salary and back-pay files as the portal takes them, and which of them must not go. */
+export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<PreparedSalaryPush> {
+  const run = requireRun(runId)
+  const warnings: string[] = []
+  const splitSalary = (file: string | null, label: string, defaultCode?: string) =>
+    file ? splitSalaryImportByBatch(file, label, defaultCode, warnings) : []
+  const salaryFiles = await splitSalary(run.salaryImportPath, '工资导入', '001')
+  const retiredSalaryFiles = await splitSalary(run.retiredSalaryImportPath, '退休房补变动')
+  const pieces = [
+    ...(await readBackpayPieces('backpay', run.payrollBackpayPath)),
+    ...(await readBackpayPieces('retired-backpay', run.retiredBackpayPath)),
+  ]
+  // Last, so that an upload recorded while the files were read counts too.
+  const history = readBackpayPushHistory(run)
+  const backpayFiles = pieces.map((piece) => ({
+    ...piece,
+    blockedReason:
+      piece.blockedReason ?? explainBackpayPushBlock({ ...history, rowKeys: piece.rowKeys }),
+  }))
+  return { salaryFiles, retiredSalaryFiles, backpayFiles, warnings }
+}
+
+async function readBackpayPieces(
+  kind: BackpayFileKind,
+  file: string | null,
+): Promise<BackpayPushFile[]> {
+  const pieces = file ? await splitBackpayFileByCategory(file) : []
+  return Promise.all(
+    pieces.map(async (piece) => ({ ...piece, kind, ...(await readKeys(piece.base64)) })),
+  )
+}
+
+async function readKeys(
+  base64: string,
+): Promise<Pick<BackpayPushFile, 'rowKeys' | 'blockedReason'>> {
+  try {
+    const rowKeys = await readBackpayPushRowKeys(base64)
+    if (rowKeys.length) return { rowKeys }
+    return { rowKeys, blockedReason: '补发文件没有可识别的明细行，未自动上传' }
+  } catch (error) {
+    return {
+      rowKeys: [],
+      blockedReason: `补发文件无法读取，不能判断是否重复，未自动上传：${messageOf(error)}`,
+    }
+  }
+}
+
+function readBackpayPushHistory({ year, month }: Period): BackpayPushHistory {
+  return {
+    period: { year, month },
+    periodResults: listPeriodPushFileResults(year, month),
+    lastRestoreAt: readRestoredAtForPushGuard(),
+    legacyPushedWithoutRecords: hasPushedRunsWithoutFileResults(year, month),
+  }
+}

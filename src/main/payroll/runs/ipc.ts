@@ -1,0 +1,27 @@
+import { requests } from '../../../shared/requests/index.ts'
+import { handle } from '../../app/requests/index.ts'
+import { listMonthlyPayrollRunListItems } from './list.ts'
+import { recordMonthlyPayrollPushFileResult } from './push-results.ts'
+import {
+  assertMonthlyPayrollRunPushable,
+  updateMonthlyPayrollPushStatus,
+  updateMonthlyPayrollReviewStatus,
+} from './push-status.ts'
+import { deleteMonthlyPayrollRun } from './store.ts'
+
+export function registerPayrollRunsIpc() {
+  handle(requests.listMonthlyPayrollRuns, listMonthlyPayrollRunListItems)
+  handle(requests.deleteMonthlyPayrollRun, (id) => deleteMonthlyPayrollRun(Number(id)))
+  handle(requests.assertMonthlyPayrollRunPushable, (id) =>
+    assertMonthlyPayrollRunPushable(Number(id)),
+  )
+  handle(requests.updateMonthlyPayrollPushStatus, (id, target, status) =>
+    updateMonthlyPayrollPushStatus(Number(id), target, status),
+  )
+  handle(requests.updateMonthlyPayrollReviewStatus, (id, status) =>
+    updateMonthlyPayrollReviewStatus(Number(id), status),
+  )
+  handle(requests.recordMonthlyPayrollPushFileResult, (id, result) =>
+    recordMonthlyPayrollPushFileResult(Number(id), result),
+  )
+}

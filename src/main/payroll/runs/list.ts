@@ -1,0 +1,49 @@
+import { parseJsonRecord } from '../../../shared/json.ts'
+import type { PayrollReconciliation } from '../../../shared/payroll/report.ts'
+import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
+import { payrollPeriodKey } from '../../../shared/periods.ts'
+import { getDatabaseSync, type Row } from '../../app/database/index.ts'
+import { writeLog } from '../../app/log/index.ts'
+import { hasAutomaticMonthCloseReceipt } from '../history/index.ts'
+import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
+
+/** Every run with its snapshot, the newest first. */
+export function listMonthlyPayrollRuns(): MonthlyPayrollRun[] {
+  const rows = getDatabaseSync().all(`
+    SELECT ${RUN_COLUMNS}, report_snapshot
+    FROM monthly_payroll_runs
+    ORDER BY created_at DESC, id DESC`)
+  return attachIncompleteCloseFlags(rows.map(mapMonthlyPayrollRunRow))
+}
+
+/** The same for the page. Snapshots are large, so the database takes the review out of them. */
+export function listMonthlyPayrollRunListItems(): MonthlyPayrollRunListItem[] {
+  const startedAt = performance.now()
+  const rows = getDatabaseSync().all<Row & { review: string | null }>(`
+    SELECT ${RUN_COLUMNS},
+      report_snapshot IS NOT NULL AS hasSnapshot,
+      CASE WHEN json_valid(report_snapshot) THEN report_snapshot -> '$.reconciliation' END AS review
+    FROM monthly_payroll_runs
+    ORDER BY created_at DESC, id DESC`)
+  const items = rows.map((row) => ({
+    ...mapMonthlyPayrollRunRow(row),
+    reconciliation: (parseJsonRecord(row.review) as PayrollReconciliation | undefined) ?? null,
+    hasReportSnapshot: Boolean(row.hasSnapshot),
+  }))
+  const tookMs = Math.round(performance.now() - startedAt)
+  writeLog('info', 'perf:list-runs', `lite ${items.length} 条，耗时 ${tookMs}ms`)
+  return attachIncompleteCloseFlags(items)
+}
+
+/** Looking at a receipt hashes the sealed month: once a month, and not where the close finished. */
+function attachIncompleteCloseFlags<Run extends MonthlyPayrollRun>(runs: Run[]): Run[] {
+  for (const ofMonth of Map.groupBy(runs, payrollPeriodKey).values()) {
+    const open = ofMonth.filter((run) => !run.archivedAt)
+    const { year, month } = ofMonth[0]
+    const isIncomplete =
+      open.length === ofMonth.length &&
+      hasAutomaticMonthCloseReceipt(getDatabaseSync(), { year, month })
+    for (const run of open) run.canCancelIncompleteMonthClose = isIncomplete
+  }
+  return runs
+}

@@ -1,0 +1,63 @@
+import {
+  type PortalPushStatus,
+  PUSH_TARGETS,
+  type PushPreconditionResult,
+  type PushTarget,
+  type SalaryReviewStatus,
+} from '../../../shared/payroll/push.ts'
+import { isReviewPassing } from '../../../shared/payroll/report.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import { now } from '../../app/clock.ts'
+import { transact, updateRow } from '../../app/database/index.ts'
+import { getMonthlyPayrollRunById } from './store.ts'
+
+const RUN_NOT_FOUND = '未找到工资报账记录'
+
+export async function updateMonthlyPayrollPushStatus(
+  id: number,
+  target: PushTarget,
+  status: PortalPushStatus,
+): Promise<MonthlyPayrollRun> {
+  if (!PUSH_TARGETS.includes(target))
+    throw new Error(`无法识别的推送目标：${target}，推送状态未保存`)
+  return updateStatus(id, `${target}_push_status`, `${target}_pushed_at`, status)
+}
+
+export function updateMonthlyPayrollReviewStatus(
+  id: number,
+  status: SalaryReviewStatus,
+): Promise<MonthlyPayrollRun> {
+  return updateStatus(id, 'salary_review_status', 'salary_reviewed_at', status)
+}
+
+/** Answers a refusal with its reason, and throws none. A closed month may still be pushed. */
+export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionResult {
+  const run = getMonthlyPayrollRunById(id)
+  if (!run) return { ok: false, reason: RUN_NOT_FOUND }
+  if (run.isOutdated)
+    return { ok: false, reason: '这条报账记录已过期，请使用最新生成的记录重新推送' }
+  const reconciliation = run.reportSnapshot?.reconciliation ?? null
+  if (!reconciliation)
+    return {
+      ok: false,
+      reason: '这条报账记录没有自动复核结果，请重新生成报表后再推送。',
+      reconciliation,
+    }
+  if (isReviewPassing(reconciliation.status)) return { ok: true }
+  const { issues = [], summary } = reconciliation
+  const issue = issues.find(({ severity }) => severity === 'error') ?? issues.at(0)
+  return { ok: false, reason: issue?.message ?? summary, reconciliation }
+}
+
+/** The time is that of the last success, whatever came after it. */
+function updateStatus(id: number, statusColumn: string, timeColumn: string, status: string) {
+  return transact((db) => {
+    updateRow(db, 'monthly_payroll_runs', id, {
+      [statusColumn]: status,
+      ...(status === 'success' && { [timeColumn]: now().toISOString() }),
+    })
+    const run = getMonthlyPayrollRunById(id)
+    if (!run) throw new Error(RUN_NOT_FOUND)
+    return run
+  })
+}

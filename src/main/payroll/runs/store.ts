@@ -1,0 +1,125 @@
+import { existsSync } from 'node:fs'
+import { parseJsonRecord } from '../../../shared/json.ts'
+import { assertRunDeletableWithFinalDeductions } from '../../../shared/payroll/final-deductions.ts'
+import { normalizeDataSourceMode } from '../../../shared/payroll/input.ts'
+import { RUN_OUTPUT_FILES, type RunOutputFileKind } from '../../../shared/payroll/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import { type Connection, getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
+import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
+import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
+
+export function getMonthlyPayrollRunById(id: number): MonthlyPayrollRun | null {
+  const row = getDatabaseSync().get(
+    `
+    SELECT ${RUN_COLUMNS}, report_snapshot
+    FROM monthly_payroll_runs
+    WHERE id = ?`,
+    [id],
+  )
+  return row ? mapMonthlyPayrollRunRow(row) : null
+}
+
+/** The month's newest run with the same sheets that is not outdated, closed or not. */
+export function findSameMonthlyPayrollRun(
+  year: number,
+  month: number,
+  reportFingerprint: string,
+  dataSourceMode: unknown,
+): MonthlyPayrollRun | null {
+  const row = getDatabaseSync().get(
+    `
+    SELECT ${RUN_COLUMNS}, report_snapshot
+    FROM monthly_payroll_runs
+    WHERE year = ? AND month = ? AND report_fingerprint = ? AND is_outdated = 0
+      AND COALESCE(data_source_mode, 'salary-workbook') = ?
+    ORDER BY created_at DESC, id DESC
+    LIMIT 1`,
+    [year, month, reportFingerprint, normalizeDataSourceMode(dataSourceMode)],
+  )
+  return row ? mapMonthlyPayrollRunRow(row) : null
+}
+
+/** The copy of a salary workbook as it was received, before any tax was written into it. */
+export function findMonthlyPayrollSourceSalaryOriginalPath(
+  year: number,
+  month: number,
+  sourceSalaryPath: string,
+): string | null {
+  const original = getDatabaseSync()
+    .all<{ snapshot: string }>(
+      `
+      SELECT report_snapshot AS snapshot
+      FROM monthly_payroll_runs
+      WHERE year = ? AND month = ? AND source_salary_path = ? AND report_snapshot IS NOT NULL
+      ORDER BY created_at, id
+      LIMIT 20`,
+      [year, month, sourceSalaryPath],
+    )
+    .map(({ snapshot }) => String(parseJsonRecord(snapshot)?.sourceSalaryOriginalPath ?? ''))
+    .find((file) => existsSync(file))
+  return original ?? null
+}
+
+export function isMonthlyPayrollMonthArchived(year: number, month: number): boolean {
+  const archived = getDatabaseSync().get(
+    `
+    SELECT 1
+    FROM monthly_payroll_runs
+    WHERE year = ? AND month = ? AND archived_at IS NOT NULL`,
+    [year, month],
+  )
+  return archived !== undefined
+}
+
+export function recordRunSalaryTablesFingerprint(
+  db: Connection,
+  id: number,
+  fingerprint: string | null,
+) {
+  if (!fingerprint) return
+  // Every update travels to the other PC, also one that changes nothing.
+  db.run(
+    `
+    UPDATE monthly_payroll_runs
+    SET salary_tables_fingerprint = ?
+    WHERE id = ? AND salary_tables_fingerprint IS NOT ?`,
+    [fingerprint, id, fingerprint],
+  )
+}
+
+export function updateRunOutputPaths(
+  db: Connection,
+  id: number,
+  paths: ReadonlyMap<RunOutputFileKind, string>,
+) {
+  const columns = [...paths].map(([kind, file]) => [RUN_OUTPUT_FILES[kind].column, file])
+  if (columns.length) updateRow(db, 'monthly_payroll_runs', id, Object.fromEntries(columns))
+}
+
+/** Puts the run into the recycle bin. Its files stay, and so does the back-pay ledger. */
+export function deleteMonthlyPayrollRun(id: number): Promise<boolean> {
+  return transact((db) => {
+    const run = db.get<{ snapshot: string | null }>(
+      'SELECT report_snapshot AS snapshot FROM monthly_payroll_runs WHERE id = ?',
+      [id],
+    )
+    if (!run) return false
+    assertRunDeletableWithFinalDeductions(run.snapshot)
+    const batchId = insertOperationBatch(db, {
+      kind: 'monthly-payroll.delete-run',
+      targetType: 'monthly-payroll-run',
+      targetName: String(id),
+      reason: '删除工资报账历史记录',
+      meta: { id },
+    })
+    logTableSnapshot(db, {
+      batchId,
+      tableName: 'monthly_payroll_runs',
+      action: 'delete',
+      whereSql: 'id = ?',
+      params: [id],
+    })
+    db.run('DELETE FROM monthly_payroll_runs WHERE id = ?', [id])
+    return true
+  })
+}
