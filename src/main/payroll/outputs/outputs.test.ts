@@ -34,7 +34,9 @@ async function sheetsOf(bytes: Buffer) {
   return Object.fromEntries(
     sheets.map((sheet) => [
       sheet.name,
-      sheet.rows.map((_, row) => sheet.rows[0].map((_, column) => cellValue(sheet, row, column) ?? '')),
+      sheet.rows.map((_, row) =>
+        sheet.rows[0].map((_, column) => cellValue(sheet, row, column) ?? ''),
+      ),
     ]),
   )
 }
