@@ -17,6 +17,7 @@ import { registerPayrollRunsIpc } from '../payroll/runs/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
 import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
+import { registerReportsIpc } from '../reports/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
 import { registerWorksheetFieldsIpc } from '../worksheets/fields/index.ts'
@@ -54,6 +55,7 @@ export function registerAppIpc() {
   registerImportWatcherIpc()
   registerReimbursementIpc()
   registerPrintIpc()
+  registerReportsIpc()
   registerBackupIpc()
 }
 

@@ -35,7 +35,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'salary-print-page-summary',
   ],
   'personal-tax': ['generate-import'],
-  pivot: ['delete-config', 'export', 'get-config', 'list-configs', 'run', 'save-config'],
   'reimbursement:integration': ['save-direct-payment-sync'],
   'reimbursement:invoice': [
     'archiveFile',
@@ -73,7 +72,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
   'salary-brief': ['apply', 'preview', 'revert-last'],
   'salary-quota-match': ['local-summary'],
   'social-base': ['apply', 'export', 'preview'],
-  'stat-report': ['drill', 'export', 'list', 'run'],
   sync: [
     'choose-media',
     'create-initial-package',

@@ -78,8 +78,8 @@ export function saveWorkbook(filePath: string, bytes: Buffer) {
 }
 
 /** Excel takes names of up to 31 characters, without these. */
-export function sanitizeSheetName(name: string): string {
-  return name.replace(/[:\\/?*[\]]/g, '').slice(0, 31) || 'Sheet1'
+export function sanitizeSheetName(name: string, fallback = 'Sheet1'): string {
+  return name.replace(/[:\\/?*[\]]/g, '').slice(0, 31) || fallback
 }
 
 async function buildXlsx(sheets: readonly SheetContent[]): Promise<Buffer> {

@@ -1,5 +1,8 @@
 export { errorMessage } from '../../shared/app/error-message.ts'
+export { useDeed } from './deed.ts'
 export { default as EmptyState } from './EmptyState.vue'
+export { default as LoadFailure } from './LoadFailure.vue'
+export { default as LongTable, type LongTableColumn } from './LongTable.vue'
 export { latestOnly } from './latest.ts'
 export { localTime } from './local-time.ts'
 export {
@@ -11,6 +14,7 @@ export {
   showToast,
 } from './messages.ts'
 export { default as NotYetOpen, notYetOpen } from './NotYetOpen.vue'
+export { default as PageHeader } from './PageHeader.vue'
 export { default as PopupPanel } from './PopupPanel.vue'
 export { callExclusively, callInBackground, countRequest } from './requests.ts'
 export { default as SideLayout, type SideItem } from './SideLayout.vue'

@@ -1,0 +1,1 @@
+export { registerReportsIpc } from './ipc.ts'

@@ -1,0 +1,123 @@
+import { ref, shallowRef } from 'vue'
+import {
+  newPivotConfig,
+  type PivotConfigSummary,
+  type PivotResult,
+} from '../../shared/reports/pivot.ts'
+import { salaryApi } from '../bridge.ts'
+import {
+  confirmDeed,
+  errorMessage,
+  latestOnly,
+  showError,
+  showToast,
+  useDeed,
+} from '../kit/index.ts'
+
+/** The saved pivot tables, the one being edited and its result; it lives as long as the page. */
+export function usePivot(sourceWorksheetId?: string) {
+  const saved = shallowRef<PivotConfigSummary[]>([])
+  const isListing = ref(false)
+  const listError = ref('')
+  const config = ref(newPivotConfig(sourceWorksheetId))
+  const result = shallowRef<PivotResult>()
+  const isRunning = ref(false)
+  const openings = latestOnly()
+  const runs = latestOnly()
+
+  async function list() {
+    isListing.value = true
+    try {
+      saved.value = (await salaryApi.listPivotConfigs()).filter(
+        ({ primaryWorksheetId }) => !sourceWorksheetId || primaryWorksheetId === sourceWorksheetId,
+      )
+      listError.value = ''
+    } catch (error) {
+      listError.value = errorMessage(error, '请稍后重试')
+    } finally {
+      isListing.value = false
+    }
+  }
+
+  function startNew() {
+    openings.begin()
+    runs.begin()
+    isRunning.value = false
+    config.value = newPivotConfig(sourceWorksheetId)
+    result.value = undefined
+  }
+
+  async function open(id: number) {
+    const isLatest = openings.begin()
+    try {
+      const stored = await salaryApi.getPivotConfig(id)
+      if (!isLatest()) return
+      // The other PC has deleted it meanwhile.
+      if (!stored) return await list()
+      startNew()
+      Object.assign(config.value, stored)
+      await run()
+    } catch (error) {
+      showError(error, '读取透视表失败')
+    }
+  }
+
+  async function run() {
+    if (!config.value.primaryWorksheetId) return showToast('warning', '请先选择主表')
+    if (!config.value.values.length) return showToast('warning', '请至少选择一个数值字段')
+    const isLatest = runs.begin()
+    isRunning.value = true
+    try {
+      const answer = await salaryApi.runPivot(config.value)
+      if (isLatest()) result.value = answer
+    } catch (error) {
+      if (isLatest()) showError(error, '透视计算失败')
+    } finally {
+      if (isLatest()) isRunning.value = false
+    }
+  }
+
+  const saving = useDeed('保存失败', async () => {
+    const edited = config.value
+    if (!edited.name.trim()) return showToast('warning', '请输入名称')
+    if (!edited.primaryWorksheetId) return showToast('warning', '请先选择主表')
+    const { id, createdAt, updatedAt } = await salaryApi.savePivotConfig(edited)
+    Object.assign(edited, { id, createdAt, updatedAt })
+    showToast('success', '已保存')
+    await list()
+  })
+
+  const removing = useDeed('删除失败', async ({ id, name }: PivotConfigSummary) => {
+    const question = { title: '确认删除', message: `删除透视表「${name}」？`, deed: '删除' }
+    if (!(await confirmDeed({ ...question, isRemoval: true }))) return
+    await salaryApi.deletePivotConfig(id)
+    showToast('success', '已删除')
+    if (config.value.id === id) startNew()
+    await list()
+  })
+
+  const exporting = useDeed('导出失败', async () => {
+    if (!result.value) return showToast('warning', '请先运行透视')
+    const written = await salaryApi.exportPivot(
+      config.value,
+      `${config.value.name || '透视结果'}.xlsx`,
+    )
+    if (written) showToast('success', `已导出 ${written.rowCount} 行`)
+  })
+
+  return {
+    saved,
+    isListing,
+    listError,
+    config,
+    result,
+    isRunning,
+    list,
+    startNew,
+    open,
+    run,
+    saving,
+    removing,
+    exporting,
+  }
+}
