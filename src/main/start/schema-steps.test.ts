@@ -113,9 +113,9 @@ test('a program killed while writing leaves every finished transaction and no ha
 
 /** Writes transactions of 50 rows without end and reports the number of each finished one. */
 const KILLED_WRITER = `
-  const { createScriptedShell } = await import('${import.meta.resolve('../../../../tests/support/scripted-shell.ts')}')
-  const { useShell } = await import('${import.meta.resolve('../environment.ts')}')
-  const { transact } = await import('${import.meta.resolve('./index.ts')}')
+  const { createScriptedShell } = await import('${import.meta.resolve('../../../tests/support/scripted-shell.ts')}')
+  const { useShell } = await import('${import.meta.resolve('../app/environment.ts')}')
+  const { transact } = await import('${import.meta.resolve('../app/database/index.ts')}')
   useShell(createScriptedShell({ root: process.env.BUSINESS_ROOT }))
   for (let batch = 1; ; batch++) {
     await transact((db) => {

@@ -1,4 +1,5 @@
-import { toTrimmedText, withoutBlanks } from '../text.ts'
+import { toTrimmedText } from '../text.ts'
+import { plainForm } from './comparison.ts'
 
 const EDUCATION_LEVELS: readonly [level: string, rank: number, otherForms: string][] = [
   ['博士后', 7, ''],
@@ -49,5 +50,5 @@ export function educationLevelRank(value: unknown): number {
 }
 
 function formOf(value: unknown): string {
-  return withoutBlanks(toTrimmedText(value).replace(/^最高/, '')).toUpperCase()
+  return plainForm(toTrimmedText(value).replace(/^最高/, ''))
 }

@@ -23,7 +23,10 @@ test('post and salary grades in their many written forms', () => {
     ),
     ['专技十级', '专技十二级', '技术工二级', '管理三级', '二十级', '管理25级', '0级'],
   )
-  assert.deepEqual(['25级', '二十', '0', null].map(formatSalaryGrade), ['25', '20', '0', ''])
+  assert.deepEqual(
+    ['25级', '二十', '二十五级', '三十级', '十三', '0', null].map(formatSalaryGrade),
+    ['25', '20', '25', '30', '13', '0', ''],
+  )
   assert.ok(postGradesEquivalent('管理8级', '八级'))
   assert.ok(!postGradesEquivalent('管理8级', '专技8级'))
 })

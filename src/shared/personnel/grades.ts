@@ -1,6 +1,7 @@
 /** Post and salary grades are typed in many ways: 专技10级, 专技十级, 专业技术十级. */
 
 import { toTrimmedText, withoutBlanks } from '../text.ts'
+import { plainForm } from './comparison.ts'
 
 const POST_KINDS = [
   { kind: 'professional', sign: /专技|专业技术/, prefix: '专技' },
@@ -19,21 +20,22 @@ const LONGEST_NUMERALS_FIRST = NUMERALS.toSorted((a, b) => b.length - a.length)
 
 export function parsePostGrade(value: unknown): PostGrade | undefined {
   const text = withoutBlanks(value)
-  const level = levelIn(text, /\d\d?/)
+  const numeral = LONGEST_NUMERALS_FIRST.find((word) => text.includes(word))
+  const level = Number(/\d\d?/.exec(text)?.[0] ?? numeralValue(numeral))
   if (!level) return
   return { kind: POST_KINDS.find(({ sign }) => sign.test(text))?.kind ?? 'unknown', level }
 }
 
 export function postGradeCompareKey(value: unknown): string {
   const grade = parsePostGrade(value)
-  if (!grade) return compact(value)
+  if (!grade) return plainForm(value)
   return `${grade.kind === 'unknown' ? 'LEVEL' : grade.kind}:${grade.level}`
 }
 
 /** A bare 8级 agrees with the eighth level of every kind. */
 export function postGradesEquivalent(a: unknown, b: unknown): boolean {
   const [first, second] = [a, b].map(parsePostGrade)
-  if (!first || !second) return compact(a) === compact(b)
+  if (!first || !second) return plainForm(a) === plainForm(b)
   return (
     first.level === second.level &&
     (first.kind === second.kind || first.kind === 'unknown' || second.kind === 'unknown')
@@ -48,11 +50,12 @@ export function formatPostGrade(value: unknown, fallback = ''): string {
 }
 
 export function parseSalaryGrade(value: unknown): number | undefined {
-  return levelIn(toTrimmedText(value), /\d+/) || undefined
+  const digits = /\d+/.exec(toTrimmedText(value))?.[0]
+  return Number(digits ?? numeralValue(withoutBlanks(value))) || undefined
 }
 
 export function salaryGradeCompareKey(value: unknown): string {
-  return String(parseSalaryGrade(value) ?? compact(value))
+  return String(parseSalaryGrade(value) ?? plainForm(value))
 }
 
 export function salaryGradesEquivalent(a: unknown, b: unknown): boolean {
@@ -68,18 +71,10 @@ export function levelLabel(level: number): string {
   return `${NUMERALS[level - 1] ?? level}级`
 }
 
-/** 十二 is 12; 0 for any text but the numerals up to 二十. */
-export function numeralValue(numeral: string): number {
-  return NUMERALS.indexOf(numeral) + 1
-}
-
-function levelIn(text: string, digits: RegExp): number {
-  const written = digits.exec(text)?.[0]
-  if (written) return Number(written)
-  const joined = withoutBlanks(text)
-  return numeralValue(LONGEST_NUMERALS_FIRST.find((numeral) => joined.includes(numeral)) ?? '')
-}
-
-function compact(value: unknown): string {
-  return withoutBlanks(value).toUpperCase()
+/** The first numeral of a text, up to 九十九; 0 when it has none. */
+export function numeralValue(text = ''): number {
+  const [numeral = ''] =
+    /[一二三四五六七八九]?十[一二三四五六七八九]?|[一二三四五六七八九]/.exec(text) ?? []
+  const [tens, ones] = numeral.split('十').map((word) => DIGIT_WORDS.indexOf(word) + 1)
+  return ones === undefined ? tens : (tens || 1) * 10 + ones
 }

@@ -4,7 +4,7 @@
  */
 
 import { ElMessage, ElMessageBox } from 'element-plus'
-import { nextTick } from 'vue'
+import { nextTick, type VNode } from 'vue'
 import { errorMessage } from '../../shared/app/error-message.ts'
 
 export type MessageKind = 'success' | 'info' | 'warning' | 'error'
@@ -66,11 +66,19 @@ export function confirmDeed({ title, message, deed, isRemoval }: Confirmation): 
   )
 }
 
-/** A box to read and close. */
-export async function showNotice(kind: MessageKind, title: string, message: string): Promise<void> {
-  await ElMessageBox.alert(message, title, {
+/** A box to read and close; true when the user pressed its button, false after Esc or the cross. */
+export function showNotice(
+  kind: MessageKind,
+  title: string,
+  message: string | VNode,
+  button = '关闭',
+): Promise<boolean> {
+  return ElMessageBox.alert(message, title, {
     type: kind,
-    confirmButtonText: '关闭',
+    confirmButtonText: button,
     closeOnPressEscape: true,
-  }).catch(() => {})
+  }).then(
+    () => true,
+    () => false,
+  )
 }
