@@ -69,6 +69,7 @@ export const PAGE_ROOMS = [
 
   'settings',
   'reports',
+  'personnel',
   'travel',
   'invoices',
   'reimbursement',
@@ -78,7 +79,6 @@ export const PAGE_ROOMS = [
   'worksheets',
   'adjustments',
   'portal',
-  'personnel',
   'print',
 
   'sync',

@@ -15,6 +15,7 @@ import { registerPayrollOutputsIpc } from '../payroll/outputs/index.ts'
 import { registerPerformancePayrollIpc } from '../payroll/performance/index.ts'
 import { registerPayrollRunsIpc } from '../payroll/runs/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
+import { registerPersonnelIpc } from '../personnel/index.ts'
 import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
 import { registerReportsIpc } from '../reports/index.ts'
@@ -55,6 +56,7 @@ export function registerAppIpc() {
   registerImportWatcherIpc()
   registerReimbursementIpc()
   registerPrintIpc()
+  registerPersonnelIpc()
   registerReportsIpc()
   registerBackupIpc()
 }

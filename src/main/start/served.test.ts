@@ -8,8 +8,6 @@ import { registerAppIpc } from './ipc.ts'
 const NOT_SERVED_YET: Record<string, string[]> = {
   'annual-adjustment': ['choose-files'],
   automation: ['collect-login-key', 'helper-status', 'open-debug-folder'],
-  'consistency-audit': ['apply', 'run'],
-  'hr-master-sync': ['apply-integrated', 'preview-integrated'],
   'insurance-assessment': ['apply', 'export', 'preview', 'result-action', 'results'],
   'insurance-push': ['parse-xlsx'],
   'integrated-salary': ['initialize'],
@@ -85,7 +83,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'set-auto-settings',
   ],
   system: ['wipe-all'],
-  'teacher-detail-sync': ['apply-master', 'preview-master'],
   'temporary-payroll': [
     'close-month',
     'commit-import',
@@ -108,7 +105,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'set-voucher-push',
   ],
   'township-check': ['apply', 'preview', 'revert-last'],
-  'township-sync': ['apply-master', 'fill-id-cards', 'preview-master'],
   'travel-reimb': [
     'confirm-reimbursement',
     'delete',

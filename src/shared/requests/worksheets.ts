@@ -1,5 +1,18 @@
 import type { ImportWatcherStatus } from '../import-folder/import-watcher.ts'
 import type { PersonnelExpensePlanPrefill } from '../import-folder/personnel-funding.ts'
+import type {
+  AuditDirection,
+  ConsistencyAuditApplyResult,
+  ConsistencyAuditIssue,
+  ConsistencyAuditResult,
+} from '../personnel/audit.ts'
+import type {
+  HrSyncConfirmedChange,
+  HrSyncPreview,
+  HrSyncResult,
+  TownshipSyncPreview,
+} from '../personnel/hr-sync.ts'
+import type { TownshipIdCardFill } from '../personnel/township-id-cards.ts'
 import type { RecycleBinBatch, RecycleRestoreResult } from '../worksheets/recycle-bin.ts'
 import type {
   RetirementRevertPreview,
@@ -38,12 +51,14 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'internal',
   }),
-  runConsistencyAudit: request<LaterRequest>('consistency-audit:run', {
+  runConsistencyAudit: request<() => ConsistencyAuditResult>('consistency-audit:run', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  applyConsistencyAudit: request<LaterRequest>('consistency-audit:apply', {
+  applyConsistencyAudit: request<
+    (direction: AuditDirection, issues: ConsistencyAuditIssue[]) => ConsistencyAuditApplyResult
+  >('consistency-audit:apply', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
@@ -215,43 +230,57 @@ export const worksheetsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
-  previewHrMasterSyncFromIntegrated: request<LaterRequest>('hr-master-sync:preview-integrated', {
+  previewHrMasterSyncFromIntegrated: request<() => HrSyncPreview>(
+    'hr-master-sync:preview-integrated',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  applyHrMasterSyncFromIntegrated: request<(confirmed: HrSyncConfirmedChange[]) => HrSyncResult>(
+    'hr-master-sync:apply-integrated',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  previewTeacherDetailMasterSync: request<() => HrSyncPreview>(
+    'teacher-detail-sync:preview-master',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  applyTeacherDetailMasterSync: request<(confirmed: HrSyncConfirmedChange[]) => HrSyncResult>(
+    'teacher-detail-sync:apply-master',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  fillTownshipIdCardsByHrName: request<() => TownshipIdCardFill>('township-sync:fill-id-cards', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  applyHrMasterSyncFromIntegrated: request<LaterRequest>('hr-master-sync:apply-integrated', {
+  previewTownshipMasterSync: request<() => TownshipSyncPreview>('township-sync:preview-master', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  previewTeacherDetailMasterSync: request<LaterRequest>('teacher-detail-sync:preview-master', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  applyTeacherDetailMasterSync: request<LaterRequest>('teacher-detail-sync:apply-master', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  fillTownshipIdCardsByHrName: request<LaterRequest>('township-sync:fill-id-cards', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  previewTownshipMasterSync: request<LaterRequest>('township-sync:preview-master', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  applyTownshipMasterSync: request<LaterRequest>('township-sync:apply-master', {
+  applyTownshipMasterSync: request<
+    (confirmed: HrSyncConfirmedChange[]) => Omit<HrSyncResult, 'insertedRows'>
+  >('township-sync:apply-master', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

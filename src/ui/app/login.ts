@@ -7,6 +7,7 @@ import {
   startWatcherPoll,
   stopWatcherPoll,
 } from '../notices/index.ts'
+import { autoSyncPersonnelAfterLogin } from '../personnel/index.ts'
 import { emptyPushQueue, pushQueueRunning } from '../portal/index.ts'
 import {
   forgetAppSummary,
@@ -64,6 +65,7 @@ async function afterLogin(): Promise<void> {
     enterModule(currentModule.value.key)
     await loadWorkflows()
     if (hasPermission('payroll.edit')) await readImportWatcherStatus()
+    await autoSyncPersonnelAfterLogin()
   } catch (error) {
     // Whoever has logged out meanwhile misses nothing.
     if (session.value === ownSession) throw error

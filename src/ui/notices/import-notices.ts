@@ -43,8 +43,8 @@ export async function readImportWatcherStatus(): Promise<void> {
   try {
     const status = await callInBackground(salaryApi.getImportWatcherStatus)
     if (!isLatest()) return
+    importWatcher.value = status
     await announceNewImportLogs(importNotices(status))
-    if (isLatest()) importWatcher.value = status
   } finally {
     importWatcherLoading.value = false
   }

@@ -4,3 +4,4 @@ export { importWorksheetFile, importWorksheetQueued, reasonToImportLater } from 
 export { previewWorksheetImport } from './preview.ts'
 export { enqueueSerialBusinessTask } from './queue.ts'
 export { readWorksheetRowsFromWorkbookFile } from './rows.ts'
+export { buildNameToIdCardCandidates } from './steps/township.ts'

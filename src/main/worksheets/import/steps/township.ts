@@ -39,15 +39,20 @@ export function fillTownshipImportIdCards(
   const nameColumn = firstColumn(worksheet, ['姓名', '姓名*'])
   if (!idCardColumn || !nameColumn) return
 
-  const idCards = new Map<string, Set<string>>()
-  for (const { idCard, name } of [ACTIVE, PERSONNEL, RETIRED].flatMap((it) => readPeople(db, it)))
-    if (idCard && name) idCards.set(name, (idCards.get(name) ?? new Set()).add(idCard))
-
+  const idCards = buildNameToIdCardCandidates(db)
   for (const row of rows) {
     if (normalizeIdCardKey(row[idCardColumn])) continue
     const [idCard, ...others] = idCards.get(withoutBlanks(row[nameColumn])) ?? []
     if (idCard && !others.length) row[idCardColumn] = idCard
   }
+}
+
+/** The identity numbers that the personnel and salary worksheets know under each name. */
+export function buildNameToIdCardCandidates(db: Connection): Map<string, Set<string>> {
+  const idCards = new Map<string, Set<string>>()
+  for (const { idCard, name } of [ACTIVE, PERSONNEL, RETIRED].flatMap((it) => readPeople(db, it)))
+    if (idCard && name) idCards.set(name, (idCards.get(name) ?? new Set()).add(idCard))
+  return idCards
 }
 
 /** Replaces the units of the forms by those that the system knows. */

@@ -1,0 +1,1 @@
+export { registerPersonnelIpc } from './ipc.ts'
