@@ -7,6 +7,7 @@ import { ensureBusinessFolders, importFolderPath } from '../../src/main/app/inst
 import { startProgram } from '../../src/main/start/index.ts'
 import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
 import { createShell } from '../../src/shell/index.ts'
+import { storeSealedMonths } from '../../tests/support/history.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
 import { writeSourceFiles } from '../../tests/support/source-files.ts'
 
@@ -28,5 +29,8 @@ async function furnishDrive() {
   mkdirSync(`${drive}/desktop`)
   ensureBusinessFolders()
   writeSourceFiles(importFolderPath(), school)
+  // The two months from which the performance pay is worked out.
+  const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))
+  await transact((db) => storeSealedMonths(db, school.people.length, lastYear))
   await transact((db) => storeSchool(db, school))
 }

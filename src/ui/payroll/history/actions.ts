@@ -75,9 +75,14 @@ export function useHistoryActions(listing: HistoryListing) {
   }
 
   async function clear() {
+    // Read afresh: the box must never tell of less than is lost.
+    const periods = await salaryApi
+      .listHistorySalaryPeriods()
+      .catch((error) => showError(error, FAILURES.clearing))
+    if (!periods) return
     const isConfirmed = await confirmDeed({
       title: '清空历史工资',
-      message: describeClearing(listing.periods),
+      message: describeClearing(periods),
       deed: '确认全部清空',
       isRemoval: true,
     })

@@ -49,7 +49,7 @@ test('a synchronised category is shown as in the portal, with its raw fields', a
   await press(`查看最新月份（${year}年12月）`)
   await app.page.getByPlaceholder('全部月份').fill(`${year}年02月`)
   await app.page.keyboard.press('Enter')
-  await app.page.getByText('全部工资类别').click()
+  await app.page.getByRole('combobox', { name: '工资类别' }).click()
   await app.page.getByRole('option', { name: '002事业' }).click()
   await see('5,710.00')
   await see('440101 澄阜县实验小学')
