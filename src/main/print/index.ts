@@ -1,3 +1,13 @@
-export { assertPrintFontInstalled } from './fonts.ts'
+export { printDocumentHtml } from './document.ts'
+export { assertDocumentFontsInstalled, assertPrintFontInstalled } from './fonts.ts'
 export { registerPrintIpc } from './ipc.ts'
 export { readPrintSettings } from './settings.ts'
+export { renderPrintSheetHtml } from './sheet-html.ts'
+export {
+  findIdentityColumns,
+  type PrintSheetModel,
+  reportSheetToPrintModel,
+  salarySheetLook,
+} from './sheet-model.ts'
+export { printProfilePageCss } from './styles.ts'
+export { assertPrintableSize, countHtmlPdfPages, printDocument, withPrintWindow } from './window.ts'

@@ -13,6 +13,7 @@ import { registerHistoryIpc } from '../payroll/history/index.ts'
 import { registerHistorySyncIpc } from '../payroll/history-sync/index.ts'
 import { registerPayrollOutputsIpc } from '../payroll/outputs/index.ts'
 import { registerPerformancePayrollIpc } from '../payroll/performance/index.ts'
+import { registerSalaryPrintIpc } from '../payroll/printing/index.ts'
 import { registerPayrollRunsIpc } from '../payroll/runs/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
 import { registerPersonnelIpc } from '../personnel/index.ts'
@@ -58,6 +59,7 @@ export function registerAppIpc() {
   registerPrintIpc()
   registerPersonnelIpc()
   registerReportsIpc()
+  registerSalaryPrintIpc()
   registerBackupIpc()
 }
 

@@ -21,17 +21,7 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'open-external',
     'save-recording',
   ],
-  'monthly-payroll': [
-    'archive-run',
-    'cancel-month-close',
-    'export-salary-excel',
-    'export-salary-pdf',
-    'get-run-report',
-    'get-salary-html',
-    'prewarm-print-summary',
-    'print-salary-html',
-    'salary-print-page-summary',
-  ],
+  'monthly-payroll': ['archive-run', 'cancel-month-close', 'export-salary-excel', 'get-run-report'],
   'personal-tax': ['generate-import'],
   'reimbursement:integration': ['save-direct-payment-sync'],
   'reimbursement:invoice': [

@@ -170,10 +170,13 @@ function toWorkbookSheet(name: string, sheet: WorkSheet, options: SheetOptions):
     result.rows.push(texts)
     result.values.push(values)
   }
-  if (options.withColumns)
+  if (options.withColumns) {
+    const declared = sheet['!ref'] ? utils.decode_range(sheet['!ref']).e.c + 1 - start.c : 0
+    result.columnCount = result.rows.reduce((count, row) => Math.max(count, row.length), declared)
     result.columns = Array.from(sheet['!cols'] ?? [])
       .slice(start.c)
       .map((column) => ({ pixelWidth: column?.wpx, isHidden: column?.hidden ?? false }))
+  }
   return result
 }
 

@@ -17,6 +17,8 @@ export interface WorkbookSheet {
   merges: CellRange[]
   /** Only when read with `cellStyles`. */
   columns?: { pixelWidth?: number; isHidden: boolean }[]
+  /** Only with `cellStyles`: how wide the used range is, empty columns included. */
+  columnCount?: number
 }
 
 interface FailedCell {

@@ -33,12 +33,15 @@ export function assertFontListed(fonts: readonly ChineseFont[], name: string) {
 }
 
 /** Keeps the last list for `keptMs`; callers share a query that is under way. */
-export function cacheFontList(query: () => Promise<ChineseFont[]>, keptMs = Infinity) {
+export function cacheFontList(
+  query: (refresh: boolean) => Promise<ChineseFont[]>,
+  keptMs = Infinity,
+) {
   let last: { fonts: ChineseFont[]; readAt: number } | undefined
   let running: Promise<ChineseFont[]> | undefined
 
-  async function read() {
-    const fonts = await query()
+  async function read(refresh: boolean) {
+    const fonts = await query(refresh)
     last = { fonts, readAt: performance.now() }
     return fonts
   }
@@ -46,7 +49,7 @@ export function cacheFontList(query: () => Promise<ChineseFont[]>, keptMs = Infi
   return async (refresh = false): Promise<ChineseFont[]> => {
     if (!running && !refresh && last && performance.now() - last.readAt < keptMs)
       return structuredClone(last.fonts)
-    running ??= read().finally(() => {
+    running ??= read(refresh).finally(() => {
       running = undefined
     })
     return structuredClone(await running)

@@ -11,7 +11,7 @@ export async function querySystemChineseFonts(platform = process.platform): Prom
   const query = platform === 'win32' ? queryWindows() : queryLinux()
   const listed = await query.catch((cause) => {
     throw new Error(
-      cause instanceof SyntaxError
+      cause.cause instanceof SyntaxError
         ? '系统字体列表格式无效，未使用预设字体列表代替'
         : '读取本机中文字体失败，请检查系统字体服务后点击“刷新字体”重试',
       { cause },

@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import type { Browser, BrowserContext, Page } from 'playwright-core'
-import { findBrowser, missingBrowser } from '../find-browser.ts'
+import { startFirstBrowser } from '../find-browser.ts'
 import type { BrowserPage } from './types.ts'
 
 /** For each step of a page, so that a browser that hangs holds up no request for good. */
@@ -55,10 +55,8 @@ export function createHiddenBrowser() {
 }
 
 async function launch(): Promise<Browser> {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error(missingBrowser)
   const { chromium } = await import('playwright-core')
-  return explained(
+  return startFirstBrowser((executablePath) =>
     chromium.launch({
       executablePath,
       // The browser does not start with its sandbox as root.

@@ -21,7 +21,7 @@ export async function renderPdf(page: BrowserPage, options: PrintOptions): Promi
       pageRanges,
     })
   } catch (cause) {
-    if (/page range/i.test(messageOf(cause)))
+    if (/page range/i.test(messageOf((cause as Error).cause ?? cause)))
       throw new Error('所选页码超出了总页数，没有打印', { cause })
     throw new Error('打印内容没有生成，请重试', { cause })
   }

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { PrintableSheet } from '../../shared/print/jobs.ts'
+import { renderPrintSheetHtml } from './sheet-html.ts'
+import { type PrintSheetModel, reportSheetToPrintModel, salarySheetLook } from './sheet-model.ts'
+
+function render(sheet: Omit<PrintableSheet, 'name'>, look: Partial<PrintSheetModel> = {}) {
+  const model = { ...reportSheetToPrintModel({ name: '表', ...sheet }), ...look }
+  return renderPrintSheetHtml(model, 'small', '表')
+}
+
+/** Each row as its role and its cells with their attributes. */
+function rowsOf(html: string) {
+  return [...html.matchAll(/<tr class="r-(\w+)">(.*?)<\/tr>/g)].map(
+    ([, role, cells]) => `${role} ${cells.replace(/<td ?|"/g, '').replaceAll('</td>', '|')}`,
+  )
+}
+
+test('rows get their roles and cells their kinds; a merge ends with the head', () => {
+  const rows = [
+    ['工资<b>表'],
+    ['序号', '身份证号', '备注'],
+    [1, '110101', ''],
+    [2, '', '1.2.3'],
+    ['合计', '', '-1,234.50'],
+  ]
+  assert.deepEqual(rowsOf(render({ rows, merges: ['A1:C1', 'C2:C4', '坏'] })), [
+    'title class=title-txt colspan=3>工资&lt;b&gt;表|',
+    'head >序号|class=id-card>身份证号|>备注|',
+    'data class=num>1|class=id-card>110101|rowspan=2>|',
+    'data class=num>2|class=id-card>|',
+    'last >合计|class=id-card>|class=num>-1,234.50|',
+  ])
+})
+
+test('a merge across the cut after 25 rows keeps the amounts in their columns', () => {
+  const people = Array.from({ length: 60 }, (_, index) => [index + 1, '一组', 100])
+  const sheet = { rows: [['序号', '组', '金额'], ...people], merges: ['B25:B28'] }
+  const sections = render(sheet, salarySheetLook('small')).split('</section>\n').map(rowsOf)
+  assert.deepEqual(
+    sections.map((rows) => rows.length),
+    [26, 26, 11],
+  )
+  assert.equal(sections[0][24], 'data class=num>24|rowspan=2>一组|class=num>100|')
+  assert.equal(sections[1][1], 'data class=num>26|rowspan=2>|class=num>100|')
+})
+
+test('hidden columns are left out, and the others stay in their places', () => {
+  const rows = [
+    ['序号', '账号', '姓名', '金额'],
+    [1, '62', '', 100],
+  ]
+  const html = render(
+    { rows, merges: ['A1:C1', 'B2:C2'] },
+    { hiddenCols: [false, true, false, false] },
+  )
+  assert.deepEqual(rowsOf(html), [
+    'head colspan=2>序号|>金额|',
+    'last class=num>1|>|class=num>100|',
+  ])
+  assert.equal(render({ rows }, { hiddenCols: [true, true, true, true] }), '')
+})

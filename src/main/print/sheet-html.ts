@@ -1,0 +1,117 @@
+import { escapeHtml } from '../../shared/html.ts'
+import { printFontFamilyCss } from '../../shared/print/fonts.ts'
+import { type Paper, reportKindOfSheet } from '../../shared/print/kinds.ts'
+import {
+  DESIGN_WIDTH_MM,
+  PX_PER_MM,
+  printLayoutAttributes,
+  printLayoutCssVariables,
+  sheetLayout,
+} from '../../shared/print/layout.ts'
+import { profileOfKind, type ReportPrintProfiles } from '../../shared/print/profiles.ts'
+import type { PrintSheetModel } from './sheet-model.ts'
+import {
+  arrangeTable,
+  fitColumns,
+  type SheetTable,
+  sum,
+  type TableCell,
+  type TableRow,
+  withTitleRunningOn,
+} from './sheet-table.ts'
+
+const NUMBER = /^-?[\d,]+(\.\d+)?$/
+
+/**
+ * With profiles one section, which the page script breaks into pages; without, one for each page
+ * that the row limit asks for. Empty when no column is visible.
+ */
+export function renderPrintSheetHtml(
+  model: PrintSheetModel,
+  paper: Paper,
+  sheetName: string,
+  profiles?: ReportPrintProfiles,
+): string {
+  const attributes = profiles && profileAttributes(model, paper, sheetName, profiles)
+  const table = arrangeTable(model, profiles ? undefined : model.maxBodyRowsPerPage)
+  if (!table) return ''
+  const isByText = model.widthMode === 'px'
+  const { head, wrap } = isByText ? frameByText(model, table) : frameByShares(model, table)
+  const identityPositions = table.columns.map((column) => model.identityCols.has(column))
+  const rowsHtml = (rows: TableRow[]) =>
+    rows.map((row) => rowHtml(row, identityPositions, profiles !== undefined)).join('\n')
+
+  const start = `<section class="${isByText ? 'sheet salary-workbook-sheet' : 'sheet'}"`
+  const sections = table.bodies.map((body) => {
+    const grid = wrap(`<thead>${rowsHtml(head)}</thead><tbody>${rowsHtml(body)}</tbody>`)
+    return attributes
+      ? `${start} ${attributes}><div class="print-profile-content">${grid}</div></section>`
+      : `${start}>${grid}</section>`
+  })
+  return sections.join('\n')
+}
+
+function profileAttributes(
+  model: PrintSheetModel,
+  paper: Paper,
+  sheetName: string,
+  profiles: ReportPrintProfiles,
+): string {
+  const kind = reportKindOfSheet(sheetName)
+  const profile = profileOfKind(profiles, kind)
+  const layout = sheetLayout(model, kind, paper, profile)
+  const font = printFontFamilyCss(profile.fontFamily)
+  const style = printLayoutCssVariables(layout) + (font && `;--print-font:${font}`)
+  return [
+    `data-sheet-name="${escapeHtml(sheetName)}"`,
+    `data-report-kind="${kind}" data-print-kind="${kind}" data-print-paper="${paper}"`,
+    `data-print-font="${encodeURIComponent(profile.fontFamily.toWellFormed())}"`,
+    printLayoutAttributes(layout),
+    `style="${escapeHtml(style)}"`,
+  ].join(' ')
+}
+
+function frameByShares({ colWidths }: PrintSheetModel, { columns, head }: SheetTable) {
+  const shares = columns.map((column) => colWidths[column] || 1)
+  const percents = shares.map((share) => (share / sum(shares)) * 100)
+  const wrap = (rows: string) =>
+    `<table class="grid" style="width:100%">${columnGroup(percents, '%')}${rows}</table>`
+  return { head, wrap }
+}
+
+function frameByText({ colWidths }: PrintSheetModel, table: SheetTable) {
+  const tablePx = DESIGN_WIDTH_MM * PX_PER_MM
+  const weights = table.columns.map((column) => colWidths[column] || 50)
+  const { fontPx, widthsPx } = fitColumns(table, weights, tablePx)
+  const wrap = (rows: string) =>
+    `<div class="zoomer" style="--salary-font:${fontPx.toFixed(3)}px">` +
+    `<table class="grid" style="width:${tablePx.toFixed(3)}px">` +
+    `${columnGroup(widthsPx, 'px')}${rows}</table></div>`
+  return { head: table.head.map((row) => withTitleRunningOn(row, widthsPx)), wrap }
+}
+
+function columnGroup(widths: number[], unit: string): string {
+  const columns = widths.map((width) => `<col style="width:${width.toFixed(3)}${unit}">`)
+  return `<colgroup>${columns.join('')}</colgroup>`
+}
+
+function rowHtml(row: TableRow, identityPositions: boolean[], isProfiled: boolean): string {
+  const { role, sourceRow, isFooter, cells } = row
+  const classOf = ({ text, position }: TableCell) => {
+    if (role === 'title' && sourceRow === 0) return 'title-txt'
+    if (identityPositions[position]) return 'id-card'
+    return role !== 'title' && role !== 'head' && NUMBER.test(text.trim()) ? 'num' : ''
+  }
+  const marks = ` data-source-row="${sourceRow}"${isFooter ? ' data-print-footer="true"' : ''}`
+  const content = cells.map((cell) => cellHtml(cell, classOf(cell))).join('')
+  return `<tr class="r-${role}"${isProfiled ? marks : ''}>${content}</tr>`
+}
+
+function cellHtml({ text, colSpan, rowSpan }: TableCell, className: string): string {
+  const attributes = [
+    className && ` class="${className}"`,
+    colSpan > 1 ? ` colspan="${colSpan}"` : '',
+    rowSpan > 1 ? ` rowspan="${rowSpan}"` : '',
+  ]
+  return `<td${attributes.join('')}>${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</td>`
+}

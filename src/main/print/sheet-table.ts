@@ -1,0 +1,163 @@
+/** What a sheet is as a table: the role of each row, its cells with their spans, the widths. */
+
+import type { PrintSheetModel } from './sheet-model.ts'
+
+export interface SheetTable {
+  /** The model's numbers of the columns that are printed. */
+  columns: number[]
+  /** Titles and headers, which repeat on every page. */
+  head: TableRow[]
+  /** The body, in the parts into which it was cut; at least one. */
+  bodies: TableRow[][]
+}
+
+export interface TableRow {
+  sourceRow: number
+  role: 'title' | 'head' | 'data' | 'last'
+  isFooter: boolean
+  cells: TableCell[]
+}
+
+export interface TableCell {
+  text: string
+  /** Among the printed columns. */
+  position: number
+  colSpan: number
+  rowSpan: number
+}
+
+const FOOTER_START = /^($|合计|总计|备注|制表|审核|复核|签字|签名|负责人|单位负责人|会计|出纳)/
+const LARGEST_TYPE_PX = 11
+/** A cell's padding and border. */
+const CELL_FRAME_PX = 3
+/** The type of the first title row with its spacing, and of the further ones. */
+const TITLE_TYPE_PX = [19, 12]
+
+/** Nothing when no column is visible. `rowsPerBody` cuts the body into parts. */
+export function arrangeTable(
+  model: PrintSheetModel,
+  rowsPerBody = Number.POSITIVE_INFINITY,
+): SheetTable | undefined {
+  const columns = model.hiddenCols.flatMap((isHidden, column) => (isHidden ? [] : column))
+  if (!columns.length) return undefined
+  const texts = model.cells.map((row) => columns.map((column) => row[column]))
+  const { headerStart, bodyStart, footerStart } = findRowRoles(texts, model.borderlessLeadingRows)
+  const cuts = [bodyStart]
+  for (let cut = bodyStart + rowsPerBody; cut < texts.length; cut += rowsPerBody) cuts.push(cut)
+
+  const roleOf = (row: number) => {
+    if (row < bodyStart) return row < headerStart ? 'title' : 'head'
+    return row === texts.length - 1 ? 'last' : 'data'
+  }
+  const rows = mergeCells(texts, model, columns, cuts).map(
+    (cells, row): TableRow => ({
+      sourceRow: row,
+      role: roleOf(row),
+      isFooter: row >= footerStart,
+      cells,
+    }),
+  )
+  return {
+    columns,
+    head: rows.slice(0, bodyStart),
+    bodies: cuts.map((cut, index) => rows.slice(cut, cuts[index + 1])),
+  }
+}
+
+/**
+ * The largest type at which every text fits its column, worked out from the number of characters.
+ * What is left of the width is shared by `weights`.
+ */
+export function fitColumns({ head, bodies }: SheetTable, weights: number[], tablePx: number) {
+  const needs = weights.map(() => 2)
+  for (const { role, cells } of [...head, ...bodies.flat()])
+    for (const { text, position, colSpan } of cells) {
+      if (role === 'title' || colSpan > 1) continue
+      // Headers may wrap.
+      const need = role === 'head' ? Math.min(4, textWidth(text)) : textWidth(text)
+      needs[position] = Math.max(needs[position], need)
+    }
+  const innerPx = tablePx - CELL_FRAME_PX * needs.length
+  const fontPx = Math.min(LARGEST_TYPE_PX, innerPx / sum(needs))
+  const sparePerWeight = Math.max(0, innerPx - fontPx * sum(needs)) / sum(weights)
+  const widthsPx = needs.map(
+    (need, position) => need * fontPx + CELL_FRAME_PX + sparePerWeight * weights[position],
+  )
+  return { fontPx, widthsPx }
+}
+
+/** A title that is too long for its cell runs on over the empty ones beside it, as in Excel. */
+export function withTitleRunningOn(row: TableRow, widthsPx: number[]): TableRow {
+  if (row.role !== 'title') return row
+  const typePx = TITLE_TYPE_PX[Math.min(row.sourceRow, 1)]
+  const cells: TableCell[] = []
+  let running: TableCell | undefined
+  for (const cell of row.cells) {
+    const isBeside = running && running.position + running.colSpan === cell.position
+    if (running && isBeside && !cell.text && cell.rowSpan === running.rowSpan) {
+      running.colSpan += cell.colSpan
+      continue
+    }
+    const ownPx = sum(widthsPx.slice(cell.position, cell.position + cell.colSpan))
+    running = textWidth(cell.text) * typePx > ownPx - CELL_FRAME_PX ? { ...cell } : undefined
+    cells.push(running ?? cell)
+  }
+  return { ...row, cells }
+}
+
+export function sum(numbers: readonly number[]): number {
+  return numbers.reduce((total, number) => total + number, 0)
+}
+
+function findRowRoles(texts: string[][], titleRows?: number) {
+  const find = (firstText: string, from: number) =>
+    texts.findIndex(([text], row) => row >= from && text.trim() === firstText)
+  const headerStart = titleRows ?? Math.max(0, find('序号', 0))
+  const bodyStart = Math.min(texts.length, Math.max(find('1', headerStart + 1), headerStart + 1))
+  const lastOther = texts.findLastIndex((row) => !FOOTER_START.test(row.join(' ').trim()))
+  return { headerStart, bodyStart, footerStart: Math.max(bodyStart, lastOther + 1) }
+}
+
+/** A merge begins anew, empty, in each row of `cuts`: no span reaches into another part. */
+function mergeCells(
+  texts: string[][],
+  { merges, hiddenCols }: PrintSheetModel,
+  columns: number[],
+  cuts: number[],
+): TableCell[][] {
+  const grid: (TableCell | undefined)[][] = texts.map((row) =>
+    row.map((text, position) => ({ text, position, colSpan: 1, rowSpan: 1 })),
+  )
+  const isPlain = (cell?: TableCell) => cell?.colSpan === 1 && cell.rowSpan === 1
+
+  for (const { firstRow, firstColumn, lastRow, lastColumn } of merges) {
+    const position = columns.indexOf(firstColumn)
+    const colSpan = columns.filter((column) => column >= firstColumn && column <= lastColumn).length
+    const rows = grid.slice(firstRow, lastRow + 1)
+    if (hiddenCols[firstColumn] || !colSpan) continue
+    // Of two merges that overlap only the first counts.
+    if (!rows.every((row) => row.slice(position, position + colSpan).every(isPlain))) continue
+
+    let anchor: TableCell | undefined
+    for (const [index, row] of rows.entries()) {
+      row.fill(undefined, position, position + colSpan)
+      if (anchor && !cuts.includes(firstRow + index)) anchor.rowSpan++
+      else {
+        anchor = { text: anchor ? '' : texts[firstRow][position], position, colSpan, rowSpan: 1 }
+        row[position] = anchor
+      }
+    }
+  }
+  return grid.map((row) => row.filter((cell) => cell !== undefined))
+}
+
+/** Of the longest line, in widths of a Chinese character. */
+function textWidth(text: string): number {
+  let widest = 0
+  for (const line of text.split(/\r\n?|\n/)) {
+    let width = 0
+    for (const character of line) width += character > '\xff' ? 1 : 0.62
+    widest = Math.max(widest, width)
+  }
+  return widest
+}

@@ -1,0 +1,2 @@
+export { ensurePrintFontReady } from './fonts.ts'
+export { default as SystemPrintFontSelect } from './SystemPrintFontSelect.vue'
