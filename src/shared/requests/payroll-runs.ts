@@ -1,3 +1,4 @@
+import type { MonthCloseResult } from '../payroll/month.ts'
 import type {
   PortalPushStatus,
   PushFileResult,
@@ -6,9 +7,10 @@ import type {
   SalaryReviewStatus,
 } from '../payroll/push.ts'
 import type { PreparedSalaryPush } from '../payroll/push-files.ts'
+import type { PayrollReportSnapshot } from '../payroll/report.ts'
 import type { RunImportFiles } from '../payroll/run-files.ts'
 import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../payroll/runs.ts'
-import { type LaterRequest, request } from './request.ts'
+import { request } from './request.ts'
 
 export const payrollRunsRequests = {
   prepareMonthlyPayrollSalaryPush: request<(runId: number) => PreparedSalaryPush>(
@@ -63,23 +65,32 @@ export const payrollRunsRequests = {
     audit: true,
     sensitiveLevel: 'internal',
   }),
-  archiveMonthlyPayrollRun: request<LaterRequest>('monthly-payroll:archive-run', {
-    module: 'payroll',
-    permission: 'payroll.manage',
-    audit: true,
-    sensitiveLevel: 'internal',
-  }),
-  cancelMonthlyPayrollMonthClose: request<LaterRequest>('monthly-payroll:cancel-month-close', {
-    module: 'payroll',
-    permission: 'payroll.manage',
-    audit: true,
-    sensitiveLevel: 'internal',
-  }),
-  getMonthlyPayrollRunReport: request<LaterRequest>('monthly-payroll:get-run-report', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
-  }),
+  archiveMonthlyPayrollRun: request<(runId: number) => MonthCloseResult>(
+    'monthly-payroll:archive-run',
+    {
+      module: 'payroll',
+      permission: 'payroll.manage',
+      audit: true,
+      sensitiveLevel: 'internal',
+    },
+  ),
+  cancelMonthlyPayrollMonthClose: request<(runId: number) => MonthlyPayrollRun>(
+    'monthly-payroll:cancel-month-close',
+    {
+      module: 'payroll',
+      permission: 'payroll.manage',
+      audit: true,
+      sensitiveLevel: 'internal',
+    },
+  ),
+  getMonthlyPayrollRunReport: request<(runId: number) => PayrollReportSnapshot | null>(
+    'monthly-payroll:get-run-report',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   exportMonthlyPayrollImportFiles: request<(runId: number) => RunImportFiles>(
     'monthly-payroll:export-import-files',
     {

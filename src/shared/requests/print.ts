@@ -1,8 +1,9 @@
+import type { Period } from '../periods.ts'
 import type { ChineseFont } from '../print/fonts.ts'
 import type { PrintJobRequest, PrintPageSummary } from '../print/jobs.ts'
 import type { Printer, PrintViewOptions } from '../print/printers.ts'
 import type { PrintSettings } from '../print/settings.ts'
-import { type LaterRequest, request } from './request.ts'
+import { request } from './request.ts'
 
 export const printRequests = {
   prewarmMonthlyPayrollPrintSummary: request<
@@ -43,12 +44,15 @@ export const printRequests = {
       sensitiveLevel: 'internal',
     },
   ),
-  exportSalaryExcel: request<LaterRequest>('monthly-payroll:export-salary-excel', {
-    module: 'payroll',
-    permission: 'payroll.export',
-    audit: true,
-    sensitiveLevel: 'internal',
-  }),
+  exportSalaryExcel: request<(period: Period) => { filePath: string; sheetNames: string[] }>(
+    'monthly-payroll:export-salary-excel',
+    {
+      module: 'payroll',
+      permission: 'payroll.export',
+      audit: true,
+      sensitiveLevel: 'internal',
+    },
+  ),
   getMonthlyPayrollPrintSettings: request<() => PrintSettings>(
     'monthly-payroll:print-settings:get',
     {

@@ -1,0 +1,38 @@
+/** What the month page is answered: by its two workflows and by the close. */
+
+import type { Period } from '../periods.ts'
+import type { WorkflowResult } from '../worksheets/workflows.ts'
+import type { PayrollReportSnapshot } from './report.ts'
+import type { MonthlyPayrollRun } from './runs.ts'
+import type { SalaryWriteBackPreview, WriteBackSummary } from './write-back.ts'
+
+export const PREPROCESS_WORKFLOW_KEY = 'monthly-payroll.preprocess'
+export const PREPROCESS_WORKFLOW_NAME = '月度工资报账预处理'
+export const GENERATE_WORKFLOW_KEY = 'monthly-payroll.generate'
+export const GENERATE_WORKFLOW_NAME = '月度工资报账汇总生成'
+
+export interface MonthlyPayrollWorkflowResult extends WorkflowResult {
+  /** The differences that wait for the user; the same input with this token writes them. */
+  payrollWriteReview?: SalaryWriteBackPreview
+  /** Of a preprocess that held a salary workbook against the tables. */
+  monthlyPayrollWriteBack?: WriteBackSummary
+  /** Detail lines to some of the messages and warnings. */
+  messageTooltips?: { message: string; lines: string[] }[]
+  /** Of a generation, also one that failed the review. */
+  monthlyPayrollReport?: PayrollReportSnapshot
+}
+
+export interface PeriodAdvance {
+  from: Period
+  to: Period
+  worksheetRows: { worksheetName: string; rowCount: number }[]
+}
+
+export interface MonthCloseResult {
+  run: MonthlyPayrollRun
+  archiveDir: string
+  /** The manifest is the last. */
+  files: string[]
+  /** Absent when the month had been closed before. */
+  periodAdvance?: PeriodAdvance
+}
