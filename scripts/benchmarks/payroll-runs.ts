@@ -1,4 +1,5 @@
 /** Listing ten closed years of runs, against one bare statement that selects as much. */
+import { randomUUID } from 'node:crypto'
 import { insertRow, transact } from '../../src/main/app/database/index.ts'
 import { listMonthlyPayrollRunListItems } from '../../src/main/payroll/runs/index.ts'
 import { RUN_COLUMNS } from '../../src/main/payroll/runs/run-row.ts'
@@ -11,8 +12,11 @@ const snapshot = sampleSnapshot(Array.from({ length: 400 }, (_, index) => sample
 await transact((db) => {
   for (let index = 0; index < 120; index++) {
     const period = { year: 2015 + Math.floor(index / 12), month: (index % 12) + 1 }
-    for (const state of [{ is_outdated: 1 }, { is_outdated: 1 }, { archived_at: '2025-03-31' }])
-      insertRow(db, 'monthly_payroll_runs', sampleRunRow({ ...period, ...state }, snapshot))
+    for (const state of [{ is_outdated: 1 }, { is_outdated: 1 }, { archived_at: '2025-03-31' }]) {
+      // No two are alike: the database would parse equal texts only once.
+      const own = { ...snapshot, message: randomUUID() }
+      insertRow(db, 'monthly_payroll_runs', sampleRunRow({ ...period, ...state }, own))
+    }
   }
 })
 

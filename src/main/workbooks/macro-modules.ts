@@ -1,9 +1,8 @@
-import { CFB } from '@e965/xlsx'
+import { END_RECORD, xlsRecords } from './xls-records.ts'
 
 /* Old workbooks list their macro modules among their sheets, though these have no cells. */
 
 const SHEET_RECORD = 0x85
-const END_RECORD = 0x0a
 const MODULE_KIND = 6
 
 /**
@@ -21,13 +20,10 @@ export function withKnownMacroSheets(relations: Buffer): Buffer {
 
 /** `position` as the reader counts the sheets of an xls: by where their content lies. */
 export function isMacroModule(xls: Buffer, position: number): boolean {
-  const file = CFB.read(xls, { type: 'buffer' })
-  const records = Buffer.from((CFB.find(file, 'Workbook') ?? CFB.find(file, 'Book'))?.content ?? [])
   const kindsByOffset = new Map<number, number>()
-  for (let at = 0; at + 4 <= records.length; at += 4 + records.readUInt16LE(at + 2)) {
-    const record = records.readUInt16LE(at)
-    if (record === END_RECORD) break
-    if (record === SHEET_RECORD) kindsByOffset.set(records.readUInt32LE(at + 4), records[at + 9])
+  for (const { kind, content } of xlsRecords(xls)) {
+    if (kind === END_RECORD) break
+    if (kind === SHEET_RECORD) kindsByOffset.set(content.readUInt32LE(0), content[5])
   }
   const [, kind] = [...kindsByOffset].sort(([a], [b]) => a - b)[position] ?? []
   return kind === MODULE_KIND

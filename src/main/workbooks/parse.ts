@@ -3,6 +3,7 @@ import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive
 import { CHINESE_FORMATS, hasNoResult, shownText } from './cell-text.ts'
 import { isMacroModule, withKnownMacroSheets, withoutMacroModules } from './macro-modules.ts'
 import type { Workbook, WorkbookSheet } from './workbook.ts'
+import { hasLostBlock } from './xls-records.ts'
 
 export interface WorkbookReadOptions {
   /** Only for `readWorkbookBuffer`: how its text argument is to be understood. */
@@ -43,6 +44,7 @@ export async function parseWorkbook(
     sheetRows,
     codepage,
   })
+  if (isCompoundFile(bytes) && hasLostBlock(bytes)) throw new Error('block lost')
   const options = {
     withColumns: cellStyles,
     isDate1904: book.Workbook?.WBProps?.date1904 ?? false,

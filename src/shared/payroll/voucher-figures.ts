@@ -1,6 +1,6 @@
 import type { UnitSettings } from '../app/settings.ts'
 import { parseNumberLoose, roundMoney, sumMoney } from '../money.ts'
-import type { ParsedSocialSecurityFile } from './sources.ts'
+import type { ParsedSocialSecurityFile, SchoolHireSplit } from './sources.ts'
 
 /** The month's figures, in yuan. 凭证, 报销凭证 and 保险导入 are all made from one such record. */
 export interface VoucherSheetInput {
@@ -45,9 +45,15 @@ export function insuranceTaxOf({ insuranceTax, activeTax }: VoucherSheetInput): 
   return insuranceTax ?? activeTax
 }
 
-export function schoolHireTotalOf({ socialSecurity }: VoucherSheetInput): number {
-  const split = socialSecurity?.schoolHire
+export function schoolHireTotalOf(split?: SchoolHireSplit): number {
   return split ? sumMoney([split.personal, split.employer, split.tax]) : 0
+}
+
+/** Only the designated unit has voucher codes for its school-hired staff. */
+export function assertUnitMayBookSchoolHire(unit: UnitSettings, split: SchoolHireSplit) {
+  const isDesignated = unit.schoolHireUnitName && unit.schoolHireUnitName === unit.unitFullName
+  if (!isDesignated && schoolHireTotalOf(split) !== 0)
+    throw new Error('本单位缺少经确认的校聘保险/个税凭证编码，已停止生成')
 }
 
 /** What is declared and paid for the regular staff: all but the school-hired staff's share. */
@@ -57,6 +63,6 @@ export function regularShareOf(figures: VoucherSheetInput) {
     byItem: split?.regularByItem ?? figures.socialSecurity?.byItem ?? {},
     housingFund: activeAmount(figures, '住房公积金'),
     tax: roundMoney(insuranceTaxOf(figures) - (split?.tax ?? 0)),
-    total: roundMoney(figures.insuranceVoucherTotal - schoolHireTotalOf(figures)),
+    total: roundMoney(figures.insuranceVoucherTotal - schoolHireTotalOf(split)),
   }
 }

@@ -6,6 +6,7 @@ import { type InsuranceCategory, sumSocialItemCategory } from './insurance-items
 import type { ReportSheet } from './report.ts'
 import {
   activeAmount,
+  assertUnitMayBookSchoolHire,
   regularShareOf,
   schoolHireTotalOf,
   type VoucherSheetInput,
@@ -157,10 +158,9 @@ function insuranceEntries(figures: VoucherSheetInput): Entry[] {
 function schoolHireEntries(figures: VoucherSheetInput): Entry[] {
   const { unit, socialSecurity } = figures
   const split = socialSecurity?.schoolHire
-  const total = schoolHireTotalOf(figures)
+  const total = schoolHireTotalOf(split)
   if (!split || !total) return []
-  if (!unit.schoolHireUnitName || unit.unitFullName !== unit.schoolHireUnitName)
-    throw new Error('本单位缺少经确认的校聘保险/个税凭证编码，已停止生成')
+  assertUnitMayBookSchoolHire(unit, split)
 
   const summary = '缴校聘本期保险、个税'
   const budget = { ...schoolHireBudget(unit), ...WITH_DIFFERENCE }

@@ -125,8 +125,13 @@ test('a damaged or empty back-pay file is blocked, and a foreign one refused', a
     (await prepareMonthlyPayrollSalaryPush(storeRun({ payroll_backpay_path: file })))
       .backpayFiles[0].blockedReason
   assert.equal(await reasonFor(await write([])), '补发文件没有可识别的明细行，未自动上传')
-  const file = await write([sampleBackpayRow(9)])
-  for (const content of [readFileSync(file).subarray(0, 1500), 'not a\nworkbook\n']) {
+  const file = await write(Array.from({ length: 200 }, (_, person) => sampleBackpayRow(person)))
+  const withLostBlock = readFileSync(file).fill(0, 20_480, 24_576)
+  for (const content of [
+    readFileSync(file).subarray(0, 1500),
+    withLostBlock,
+    'not a\nworkbook\n',
+  ]) {
     writeFileSync(file, content)
     assert.match(String(await reasonFor(file)), /^补发文件无法读取/)
   }

@@ -14,9 +14,9 @@ import type {
   ParsedSalaryWorkbook,
   ParsedSocialSecurityFile,
   ParsedTaxFile,
-  SchoolHireSplit,
 } from '../../../shared/payroll/sources.ts'
 import { buildTaxPersonnelScope } from '../../../shared/payroll/tax-scope.ts'
+import { assertUnitMayBookSchoolHire } from '../../../shared/payroll/voucher-figures.ts'
 import { payrollPeriodKey, periodOfKey, previousPayrollPeriod } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
@@ -56,7 +56,8 @@ export async function splitSocialAndTaxForPeriod(
   const split = socialPath
     ? await splitDeclaration(socialPath, periodKey, basis, schoolHireTax)
     : undefined
-  if (split?.schoolHire) assertUnitMayBookSchoolHire(split.schoolHire)
+  if (split?.schoolHire)
+    assertUnitMayBookSchoolHire(readUnitSettings(getDatabaseSync()), split.schoolHire)
 
   if (tax) Object.assign(tax, { schoolHireTax, personnelScope })
   if (socialTarget) Object.assign(socialTarget, split)
@@ -109,13 +110,6 @@ function loadSchoolHireRows(periodKey: string) {
   if (!enabled) return undefined
   const version = findTemporaryPayrollPeriod(db, unitKey, periodKey)
   return version ? loadTemporaryPayrollRecords(db, version.id) : []
-}
-
-function assertUnitMayBookSchoolHire({ personal, employer, tax }: SchoolHireSplit) {
-  const { unitFullName, schoolHireUnitName } = readUnitSettings(getDatabaseSync())
-  const isDesignated = schoolHireUnitName && schoolHireUnitName === unitFullName
-  if (!isDesignated && sumMoney([personal, employer, tax]) !== 0)
-    throw new Error('本单位缺少经确认的校聘保险/个税凭证编码，已停止生成')
 }
 
 function monthBefore(periodKey: string) {
