@@ -163,7 +163,7 @@ function salaryRow({ name, idCard, table, pay }: SchoolPerson, { year, month }: 
   return {
     单位编码: SCHOOL_UNIT.unitImportCode,
     单位名称: SCHOOL_UNIT.unitFullName,
-    工资类别编码: isActive ? '002' : '005',
+    工资类别编码: isActive ? '002' : '006',
     工资类别名称: isActive ? '事业' : '事业退休',
     业务年度: year,
     月份: month,

@@ -70,7 +70,7 @@ const BACKPAY_RULES: FieldRule[] = [
   },
 ]
 
-export function planActiveItems(
+export function compareActiveSalaryTable(
   people: readonly SalaryWorkbookPerson[],
   active: SalaryTable,
   options: IdentityOptions = {},
@@ -80,7 +80,7 @@ export function planActiveItems(
   )
 }
 
-export function planActiveBackpay(
+export function planActiveBackpayWriteBack(
   people: readonly SalaryWorkbookPerson[],
   active: SalaryTable,
   options: IdentityOptions = {},
@@ -89,6 +89,14 @@ export function planActiveBackpay(
     requireWorksheetColumn(active.worksheet, field)
   const local = groupCurrentRowsByPerson(active.rows)
   return planByRules(people, active.worksheet.name, local, BACKPAY_RULES, options)
+}
+
+export function compareOtherSalaryTable(
+  survivors: readonly SalaryWorkbookPerson[],
+  other: SalaryTable,
+  options: IdentityOptions = {},
+): SalaryWriteBackPlan {
+  return planSalaryFieldWriteBack(survivors, other, OTHER_SALARY_COMPARE_FIELDS, options)
 }
 
 export function planSalaryFieldWriteBack(

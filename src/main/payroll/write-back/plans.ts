@@ -1,38 +1,35 @@
 /** The salary workbook held against the stored tables and aliases. Nothing here writes. */
 
 import type { IdentityOptions } from '../../../shared/payroll/identity-review.ts'
-import type { SalaryTableRowsCache } from '../../../shared/payroll/salary-people.ts'
 import type { ParsedSalaryWorkbook, SalaryWorkbookPerson } from '../../../shared/payroll/sources.ts'
 import { compareSalaryRows } from '../../../shared/payroll/table-comparison.ts'
 import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back.ts'
 import {
+  compareActiveSalaryTable,
+  compareOtherSalaryTable,
   mergeWriteBackPreviews,
-  OTHER_SALARY_COMPARE_FIELDS,
-  planActiveBackpay,
-  planActiveItems,
-  planSalaryFieldWriteBack,
+  planActiveBackpayWriteBack,
 } from '../../../shared/payroll/write-back-plan.ts'
 import { loadIdentityAliases } from './aliases.ts'
-import { loadSalaryTable, loadSalaryTableRowsCache } from './tables.ts'
-
-type People = readonly SalaryWorkbookPerson[]
+import { loadSalaryTable } from './tables.ts'
 
 /** The month's three plans as one, from one reading of the tables. */
 export function planWorkbookWriteBack(
   { activePeople, survivorPeople }: Pick<ParsedSalaryWorkbook, 'activePeople' | 'survivorPeople'>,
   options: Pick<IdentityOptions, 'allowIdentityFallback'> = {},
 ): SalaryWriteBackPlan {
-  const cache = loadSalaryTableRowsCache(['在职工资', '其他工资'])
+  const [active, other] = ['在职工资', '其他工资'].map((name) => loadSalaryTable(name))
+  const [ofActive, ofOther] = ['在职工资', '其他工资'].map((name) => withAliases(name, options))
   return mergeWriteBackPreviews(
-    compareActiveSalaryTable(activePeople, options, cache),
-    planActiveBackpayWriteBack(activePeople, options, cache),
-    compareOtherSalaryTable(survivorPeople, options, cache),
+    compareActiveSalaryTable(activePeople, active, ofActive),
+    planActiveBackpayWriteBack(activePeople, active, ofActive),
+    compareOtherSalaryTable(survivorPeople, other, ofOther),
   )
 }
 
 export function compareSalaryRowsWithTable(
   sourceName: string,
-  people: People,
+  people: readonly SalaryWorkbookPerson[],
   worksheetName: string,
   fieldNames: readonly string[],
   options: IdentityOptions = {},
@@ -40,34 +37,6 @@ export function compareSalaryRowsWithTable(
   const table = loadSalaryTable(worksheetName)
   const identity = withAliases(worksheetName, options)
   return compareSalaryRows(sourceName, people, table, fieldNames, identity)
-}
-
-function compareActiveSalaryTable(
-  people: People,
-  options: IdentityOptions,
-  cache: SalaryTableRowsCache,
-) {
-  const table = loadSalaryTable('在职工资', cache)
-  return planActiveItems(people, table, withAliases('在职工资', options))
-}
-
-function planActiveBackpayWriteBack(
-  people: People,
-  options: IdentityOptions,
-  cache: SalaryTableRowsCache,
-) {
-  const table = loadSalaryTable('在职工资', cache)
-  return planActiveBackpay(people, table, withAliases('在职工资', options))
-}
-
-function compareOtherSalaryTable(
-  people: People,
-  options: IdentityOptions,
-  cache: SalaryTableRowsCache,
-) {
-  const table = loadSalaryTable('其他工资', cache)
-  const identity = withAliases('其他工资', options)
-  return planSalaryFieldWriteBack(people, table, OTHER_SALARY_COMPARE_FIELDS, identity)
 }
 
 function withAliases(worksheetName: string, options: IdentityOptions): IdentityOptions {

@@ -1,0 +1,213 @@
+import assert from 'node:assert/strict'
+import { afterEach, beforeEach, test } from 'node:test'
+import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
+import { ID_CARDS, rowOf, tableOf } from '../../../../tests/support/salary-tables.ts'
+import { SCHOOL_UNIT as unit } from '../../../../tests/support/school.ts'
+import type { SalaryRow } from '../../../shared/payroll/salary-people.ts'
+import { insertRow } from '../../app/database/index.ts'
+import { collectLocalSalarySnapshot, currentHistoryUnitKey, savePeriod } from '../history/index.ts'
+import {
+  listPreviousMonthPushReminders,
+  prepareActiveSalaryChangeFiles,
+  prepareRetiredHousingChangeFiles,
+} from './index.ts'
+
+type Rows = Partial<SalaryRow>[]
+
+const FEBRUARY = { year: 2025, month: 2 }
+const period = { year: 2025, month: 3 }
+
+let business: TestBusiness
+beforeEach(async () => {
+  business = await openBusiness()
+})
+afterEach(() => business.close())
+
+function sealFebruary(tableName: string, rows: Rows) {
+  const { db } = business
+  for (const row of rows) insertRow(db, tableName, { ...row, 月份: 2 })
+  const { records, fieldConfigs } = collectLocalSalarySnapshot(db, FEBRUARY)
+  savePeriod(db, currentHistoryUnitKey(db), FEBRUARY, records, fieldConfigs, 'local', true)
+}
+
+const activeFiles = (...rows: Rows) =>
+  prepareActiveSalaryChangeFiles({ period, unit, activeRawRows: tableOf('在职工资', rows).rows })
+const retiredFiles = (...rows: Rows) =>
+  prepareRetiredHousingChangeFiles({ period, unit, retiredRawRows: tableOf('退休工资', rows).rows })
+
+test('a missing month is a warning, not "no change"', () => {
+  for (const files of [activeFiles, retiredFiles]) {
+    const { workbookSheets, warnings } = files(rowOf('甲', '001'))
+    assert.deepEqual(workbookSheets, [])
+    assert.match(warnings.join(), /没有 2025年2月 的封存.*（不是"无变化"）$/)
+    assert.deepEqual(files().warnings, [])
+  }
+})
+
+test('every row of a sheet carries all the fields that changed in it', () => {
+  const february = [
+    rowOf('甲', '001', { 岗位工资: 3000, 住房补贴: 90 }),
+    rowOf('乙', '001', { 岗位工资: 2000, 住房补贴: 100 }),
+    rowOf('丙', '001', { 其他一: 400 }),
+  ]
+  sealFebruary('在职工资', february)
+  assert.deepEqual(activeFiles(...february), {
+    workbookSheets: [],
+    reportSheet: null,
+    warnings: [],
+  })
+
+  const { workbookSheets, reportSheet, warnings } = activeFiles(
+    rowOf('丙', '002', { 其他一: 400 }),
+    { ...february[0], 岗位工资: 3100 },
+    { ...february[1], 住房补贴: 120 },
+    rowOf('丁', '1', { 岗位工资: 1 }),
+  )
+  const [first, second, lookup] = workbookSheets
+  assert.deepEqual([first.name, second.name, lookup.aoa], ['002', '002-002', [[unit.unitFullName]]])
+  assert.deepEqual(first.aoa[1].slice(0, 13), [
+    '440101',
+    unit.unitFullName,
+    '002',
+    '',
+    2025,
+    3,
+    '甲',
+    ID_CARDS.甲,
+    '001',
+    '',
+    '',
+    '',
+    1,
+  ])
+  assert.deepEqual(
+    first.aoa.map((row) => row.slice(13)),
+    [
+      ['岗位工资', '住房补贴'],
+      [3100, 90],
+      [2000, 120],
+    ],
+  )
+  assert.deepEqual(second.aoa[1].slice(13), [400, '乡镇补贴'])
+  assert.deepEqual(
+    reportSheet?.rows.map((row) => row[4]),
+    ['岗位工资 3000→3100', '住房补贴 100→120', '其他一 新增→400'],
+  )
+  assert.deepEqual(warnings, [
+    '在职工资变动：丁 缺少工资类别编码或工资批次编码，未写入导入文件，请人工处理',
+  ])
+})
+
+test("the portal's records are compared although they name batches and fields their own way", () => {
+  const { db } = business
+  const recordOf = (
+    name: '甲' | '乙',
+    salaryCategory: string,
+    values: Record<string, unknown>,
+  ) => ({
+    ...FEBRUARY,
+    ...{
+      salaryTypeId: name,
+      salaryCategory,
+      batchId: '1',
+      batchName: '',
+      unitCode: '',
+      unitName: '',
+    },
+    ...{ name, idCard: ID_CARDS[name], values, rawValues: {} },
+  })
+  savePeriod(
+    db,
+    currentHistoryUnitKey(db),
+    FEBRUARY,
+    [
+      recordOf('甲', '事业', { '教(工) 龄补贴': '10', 岗位工资: '3,000.00' }),
+      recordOf('乙', '事业退休', { 住房补贴: 200 }),
+    ],
+    [],
+  )
+  const active = activeFiles(rowOf('甲', '001', { '教（工）龄补贴': 10, 岗位工资: 3100 }))
+  assert.deepEqual(active.reportSheet?.rows, [[1, '甲', ID_CARDS.甲, '001', '岗位工资 3000→3100']])
+  const retired = retiredFiles(rowOf('乙', '001', { 工资类别编码: '006', 住房补贴: 210 }))
+  assert.deepEqual(retired.reportSheet?.rows, [
+    [1, '乙', ID_CARDS.乙, '事业退休', 200, 210, '调整'],
+  ])
+})
+
+test("a retired category that can't be written does not hold up the others", () => {
+  const retiree = (
+    name: keyof typeof ID_CARDS,
+    code: string,
+    住房补贴: number | null,
+    batch = '001',
+  ) => rowOf(name, batch, { 工资类别编码: code, 住房补贴 })
+  sealFebruary('退休工资', [retiree('甲', '006', 300)])
+  const { workbookSheets, reportSheet, warnings } = retiredFiles(
+    retiree('甲', '006', 0),
+    retiree('乙', '006', 0),
+    retiree('丙', '004', 10),
+    retiree('丁', '004', 20, '002'),
+    { ...retiree('丁', '006', null), 证件号码: '1', 姓名: '戊' },
+    { ...retiree('丁', '005', 30), 证件号码: '2', 姓名: '己', 工资类别名称: '事业退休' },
+  )
+  assert.deepEqual(
+    workbookSheets.map(({ name }) => name),
+    ['006', '单位', '工资类别', '工资批次', '备注一'],
+  )
+  assert.deepEqual(workbookSheets[0].aoa.slice(1), [
+    [
+      '440101',
+      unit.unitFullName,
+      '006',
+      '事业退休',
+      2025,
+      3,
+      '甲',
+      ID_CARDS.甲,
+      '001',
+      '工资',
+      '',
+      '',
+      0,
+      ...Array(7).fill(''),
+    ],
+  ])
+  assert.deepEqual(reportSheet?.rows, [[1, '甲', ID_CARDS.甲, '事业退休', 300, 0, '清零']])
+  assert.match(
+    warnings.join('\n'),
+    /戊 的住房补贴为空.*\n.*己 的工资类别无法识别.*\n.*行政退休（004）的变动人员分属 001、002/,
+  )
+})
+
+test("last month's files are recalled until their push is recorded", () => {
+  const remindersWith = (status: string, results: [kind: string, outcome: string][]) => {
+    business.db.run('DELETE FROM monthly_payroll_runs')
+    insertRow(business.db, 'monthly_payroll_runs', {
+      ...FEBRUARY,
+      archived_at: '2025-02-28',
+      salary_import_path: 'a.xls',
+      report_snapshot: JSON.stringify({
+        retiredSalaryImportSheets: [],
+        retiredBackpayPath: 'b.xls',
+      }),
+      salary_push_status: status,
+      push_file_results: JSON.stringify(results.map(([kind, outcome]) => ({ kind, outcome }))),
+    })
+    return listPreviousMonthPushReminders(period).map((text) => text.split('，')[0])
+  }
+  assert.deepEqual(remindersWith('success', []), ['2025年2月的退休补发文件未记录自动推送成功'])
+  assert.deepEqual(
+    remindersWith('success', [
+      ['salary', 'failed'],
+      ['retired-backpay', 'unknown'],
+    ]),
+    ['2025年2月的在职工资导入文件未记录自动推送成功', '2025年2月的退休补发有 1 次上传结果不明'],
+  )
+  assert.deepEqual(
+    remindersWith('failed', [
+      ['salary', 'success'],
+      ['retired-backpay', 'success'],
+    ]),
+    [],
+  )
+})
