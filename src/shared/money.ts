@@ -7,8 +7,10 @@ const chineseMoney = new Intl.NumberFormat('zh-CN', {
 
 /** Rounds to whole cents, half a cent upwards. */
 export function roundMoney(value: number): number {
+  const stored = value * 100
+  const isNearHalf = Math.abs(stored - Math.round(stored)) > 0.4
   // 2.135 is stored as 2.13499…; fifteen digits bring back the half cent that was meant.
-  const cents = Math.round(Number((value * 100).toPrecision(15)))
+  const cents = Math.round(isNearHalf ? Number(stored.toPrecision(15)) : stored)
   return cents / 100 + 0 // + 0 turns -0 into 0
 }
 

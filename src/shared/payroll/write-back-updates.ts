@@ -6,14 +6,9 @@ import { toTrimmedText } from '../text.ts'
 import {
   ACTIVE_SALARY_EARNING_COLUMNS,
   ACTIVE_SALARY_INSURANCE_COLUMNS,
-  recomputeSalaryRowTotals,
-  salaryTotalColumns,
+  computeSalaryTotals,
 } from '../worksheets/salary.ts'
-import {
-  getWorksheetLocalColumns,
-  requireWorksheetColumn,
-  type WorksheetDefinition,
-} from '../worksheets/worksheets.ts'
+import { requireWorksheetColumn, type WorksheetDefinition } from '../worksheets/worksheets.ts'
 import { type IdentityAliases, resolveIdCard } from './identity-review.ts'
 import {
   type InsuranceArrearsEntry,
@@ -153,12 +148,12 @@ export function taxCoverageOf(people: readonly { idCard: string }[], taxIdCards:
 
 /** Gives the totals that a row of this worksheet has with the changed amounts. */
 export function totalsCalculator(worksheet: WorksheetDefinition) {
-  const columns = getWorksheetLocalColumns(worksheet)
-  const totalColumns = salaryTotalColumns(worksheet.name, columns)
+  const fields = new Set(worksheet.fields.map(({ name }) => name))
   return (row: SalaryRow, changed: Amounts = {}): Amounts => {
-    const after: SalaryRow = { ...row, ...changed }
-    recomputeSalaryRowTotals(worksheet.name, columns, after)
-    return Object.fromEntries(totalColumns.map(({ name }) => [name, Number(after[name])]))
+    const totals = computeSalaryTotals(worksheet.name, (field) =>
+      fields.has(field) ? parseNumberLoose(changed[field] ?? row[field] ?? 0) : 0,
+    )
+    return Object.fromEntries(Object.entries(totals).filter(([field]) => fields.has(field)))
   }
 }
 

@@ -79,9 +79,17 @@ export function recomputeSalaryRowTotals(
     const column = columns.find((candidate) => candidate.name === fieldName)
     return column ? parseNumberLoose(row[column.columnName]) : 0
   }
-  const totals = worksheetName === '在职工资' ? activeTotals(amountOf) : retiredTotals(amountOf)
+  const totals = computeSalaryTotals(worksheetName, amountOf)
   for (const { name, columnName } of totalColumns) row[columnName] = totals[name]
   return true
+}
+
+/** The totals of one row of a salary worksheet, by field name. */
+export function computeSalaryTotals(
+  worksheetName: string,
+  amountOf: AmountOf,
+): Record<string, number> {
+  return worksheetName === '在职工资' ? activeTotals(amountOf) : retiredTotals(amountOf)
 }
 
 /** Recomputes the totals of every row in place and reports the rows that held others. */
