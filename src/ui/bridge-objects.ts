@@ -1,4 +1,9 @@
 import type { AppInstance } from '../shared/app/instance.ts'
+import type {
+  InvoiceFileDetectedEvent,
+  InvoiceQueueItemResult,
+  InvoiceQueueProgress,
+} from '../shared/invoices/intake.ts'
 import {
   type GroupedApiMethods,
   groupedRequests,
@@ -27,9 +32,9 @@ export interface SalaryApi extends SalaryApiMethods {
 }
 
 interface InvoiceEvents {
-  onFileDetected(callback: Callback): void
-  onProcessProgress(callback: Callback): void
-  onProcessItemDone(callback: Callback): void
+  onFileDetected(callback: (event: InvoiceFileDetectedEvent) => void): void
+  onProcessProgress(callback: (progress: InvoiceQueueProgress) => void): void
+  onProcessItemDone(callback: (result: InvoiceQueueItemResult) => void): void
   /** These end every subscription of their event. */
   offFileDetected(): void
   offProcessProgress(): void

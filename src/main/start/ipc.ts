@@ -9,6 +9,7 @@ import { handle } from '../app/requests/index.ts'
 import { registerSitesIpc } from '../app/sites/index.ts'
 import { registerBackupIpc } from '../backup/index.ts'
 import { registerImportWatcherIpc } from '../import-folder/index.ts'
+import { registerInvoiceIpc } from '../invoices/index.ts'
 import { registerHistoryIpc } from '../payroll/history/index.ts'
 import { registerHistorySyncIpc } from '../payroll/history-sync/index.ts'
 import { registerPayrollOutputsIpc } from '../payroll/outputs/index.ts'
@@ -56,6 +57,7 @@ export function registerAppIpc() {
   registerPayrollOutputsIpc()
   registerImportWatcherIpc()
   registerReimbursementIpc()
+  registerInvoiceIpc()
   registerPrintIpc()
   registerPersonnelIpc()
   registerReportsIpc()

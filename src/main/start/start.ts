@@ -21,6 +21,7 @@ import {
   runScheduledRestoreAtStartup,
 } from '../backup/index.ts'
 import { startImportWatcher } from '../import-folder/index.ts'
+import { registerSafeFileProtocol } from '../invoices/index.ts'
 import { prepareReimbursementTables } from '../reimbursement/index.ts'
 import { ensureSyncTableRegistry, prepareUnifiedSyncSchema } from '../sync/index.ts'
 import { applyTownshipAllowanceYearlyIncrement } from '../worksheets/township/index.ts'
@@ -56,6 +57,7 @@ async function openProgram(shell: Shell) {
   writeLog('info', 'startup', `应用启动 ${appInstance().displayName} v${shell.programVersion}`)
   ensureBusinessFolders()
   void attempt(ensureDesktopShortcuts, '桌面快捷方式没有更新')
+  registerSafeFileProtocol()
   await openDatabase()
   await attempt(raiseTownshipAllowances, '乡镇补贴年度递增检查失败')
   void attempt(runDailyAutoBackup, '每日自动备份失败')
