@@ -1,9 +1,9 @@
+import { localTimestamp } from '../../shared/dates.ts'
 import type { DictionaryExport, DictionaryTable } from '../../shared/reimbursement/tables.ts'
 import { now } from '../app/clock.ts'
 import { getDatabase } from '../app/database/index.ts'
 import { shell } from '../app/environment.ts'
 import { dataOutputFilePath, ensureDataOutputDir } from '../app/instance/index.ts'
-import { localTime } from '../app/log/index.ts'
 import { buildSheetRowsXlsx, saveWorkbook } from '../workbooks/index.ts'
 import { assertPathInAllowedRoots, openWithSystem } from './files.ts'
 
@@ -60,7 +60,7 @@ export async function exportDictionary(table: DictionaryTable): Promise<Dictiona
     columns.map(([, , width]) => width),
   )
 
-  const stamp = localTime(now()).replace(/[-:]/g, '').replace(' ', '_')
+  const stamp = localTimestamp(now()).replace(/^\d{8}/, '$&_')
   const filePath = dataOutputFilePath(`${label}_${stamp}.xlsx`)
   saveWorkbook(filePath, bytes)
   return { filePath, count: rows.length }

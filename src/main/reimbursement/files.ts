@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { formatLocalDate } from '../../shared/dates.ts'
 import { now } from '../app/clock.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
@@ -10,7 +11,6 @@ import {
   isInsideOrEqual,
   resolveCheckedPath,
 } from '../app/instance/index.ts'
-import { localTime } from '../app/log/index.ts'
 
 /** Every path that a page names passes here before a file is touched; answers it resolved. */
 export function assertPathInAllowedRoots(
@@ -36,7 +36,7 @@ export function moveInvoiceFileToTrash(filePath: unknown): string | null {
   if (!filePath) return null
   const file = assertPathInAllowedRoots(filePath, invoiceFileRoots(), '发票文件')
   if (!isFile(file)) return null
-  const folder = path.join(getInvoiceFilesDir(), '_trash', localTime(now()).slice(0, 7))
+  const folder = path.join(getInvoiceFilesDir(), '_trash', formatLocalDate(now()).slice(0, 7))
   mkdirSync(guardDevIsolatedPath(folder), { recursive: true })
   const trashPath = uniqueVersionedPath(folder, path.basename(file))
   try {

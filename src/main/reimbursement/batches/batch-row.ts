@@ -1,13 +1,12 @@
 /** The one row of a batch: its number, its stored report and workbook, and how its push stands. */
 
-import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import type {
   BatchPushResultReport,
   BatchPushState,
   ReimbursementBatchReport,
 } from '../../../shared/reimbursement/batches.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { sha256OfFile } from '../../app/digests.ts'
 
 const MAX_BATCHES_A_DAY = 999
 
@@ -120,7 +119,7 @@ export function recordPushMessage(db: Connection, batchNo: string, message: stri
 /** Empty for a file that is gone or cannot be read: it is written again when it is needed. */
 export function importFileHashOf(importPath: string): string {
   try {
-    return createHash('sha256').update(readFileSync(importPath)).digest('hex')
+    return sha256OfFile(importPath)
   } catch {
     return ''
   }

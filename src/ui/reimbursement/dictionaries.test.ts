@@ -1,0 +1,96 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+import { askReimbursement } from '../../../tests/support/invoices.ts'
+import { readPdfPages } from '../../../tests/support/printers.ts'
+
+let app: TestApp
+
+before(async () => {
+  app = await startTestApp()
+  await app.login('reimbursement')
+  await app.page.reload()
+  await press('报账业务')
+})
+after(() => app?.stop())
+
+const see = (text: string) => app.page.getByText(text, { exact: true }).first().waitFor()
+const press = (name: string) => app.page.getByRole('button', { name, exact: true }).click()
+const rows = () => app.page.locator('.el-table-v2__row:visible')
+const dialog = () => app.page.getByRole('dialog')
+
+async function save(fields: Record<string, string>) {
+  for (const [label, text] of Object.entries(fields))
+    await dialog().getByLabel(label, { exact: true }).fill(text)
+  await press('保存')
+}
+
+test('bank accounts are added, searched, changed and deleted', async () => {
+  await see('“发票登记”尚未开放，将随后续版本提供')
+  await press('银行账号')
+  await see('还没有银行账号')
+  await app.sql(`
+    INSERT INTO bank_account (payee_name, payee_bank, payee_account)
+    VALUES ('李四', 'ABC 银行', '002'), ('王五', NULL, '003'), ('赵六', NULL, '004')`)
+  await press('新增')
+  await save({ 收款人: '张三', 账号: ' ' })
+  await see('收款人和账号不能为空')
+  await save({ 账号: '002' })
+  await see('新增失败: 该账号已存在')
+  await save({ 账号: '6200000000000000011' })
+  await see('共 4 条')
+  await rows().filter({ hasText: '赵六' }).getByText('删除').click()
+  await see('共 3 条')
+
+  await app.page.getByPlaceholder('搜索收款人').fill('abc')
+  await press('记账科目')
+  await press('银行账号')
+  await press('编辑')
+  await save({ 收款人: '李思' })
+  await see('李思')
+  assert.equal(await rows().count(), 1)
+})
+
+test('an export maps itself when it is imported again', async () => {
+  await press('导出')
+  await see('已导出 3 条银行账号')
+  await app.page.locator('.is-loading').waitFor({ state: 'detached' })
+  await app.queueDialogs(app.opened[0])
+  await press('导入')
+  await press('选择文件')
+  await press('下一步')
+  await see('Excel 列名')
+  assert.equal(await dialog().getByText('不映射').count(), 0)
+  await press('下一步')
+  await dialog().getByText('6200000000000000011').waitFor()
+  await press('开始导入')
+  await see('导入成功，共写入 0 条记录，跳过 3 条')
+  await dialog().waitFor({ state: 'hidden' })
+})
+
+test('a new subject comes last with its own summary, a common one first', async () => {
+  await press('记账科目')
+  await press('新增')
+  await save({ 科目名称: '水费' })
+  await see('新增失败: 该科目名称已存在')
+  await save({ 科目名称: ' 图书费 ' })
+  await see('共 30 条')
+  const [stored] = await app.sql(
+    `SELECT sort_order, default_summary FROM account_subject WHERE name = '图书费'`,
+  )
+  assert.deepEqual(Object.values(stored), [30, '支付图书费'])
+
+  await rows().filter({ hasText: '电费', hasNotText: '邮' }).locator('.el-switch').click()
+  await rows().first().filter({ hasText: '支付电费' }).waitFor()
+})
+
+test('the page is printed on the paper that the travel forms ask for', async () => {
+  const [{ name }] = await askReimbursement(app, 'print:listPrinters')
+  await app.page.evaluate(`document.body.insertAdjacentHTML('beforeend',
+    '<p id="travel-print-page" hidden>@page { size: 240mm 140.5mm }</p>')`)
+  await askReimbursement(app, 'print:currentView', { printerName: ` ${name} ` })
+  const [{ printerName, paper, pdf }] = app.printed
+  assert.deepEqual([printerName, Math.round(paper.widthMm)], [name, 240])
+  assert.match((await readPdfPages(pdf))[0].text, /记账科目/)
+  await assert.rejects(askReimbursement(app, 'print:currentView', {}), /已取消打印/)
+})
