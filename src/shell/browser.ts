@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { parseJsonRecord } from '../shared/json.ts'
 import { startFirstBrowser } from './find-browser.ts'
+import { TRUE_SIZE_SWITCH } from './printing/true-size.ts'
 
 const longestStartMs = 60_000
 
@@ -43,6 +44,7 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
       `--window-size=${width},${height}`,
       '--lang=zh-CN',
       '--hide-crash-restore-bubble',
+      TRUE_SIZE_SWITCH,
       // Without it, an English bar about that sandbox takes the top of every window and box.
       ...(isRoot ? ['--test-type'] : []),
       ...switches,

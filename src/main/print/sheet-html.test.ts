@@ -48,7 +48,7 @@ test('a merge across the cut after 25 rows keeps the amounts in their columns', 
 test('hidden columns are left out, and the others stay in their places', () => {
   const rows = [
     ['序号', '账号', '姓名', '金额'],
-    [1, '62', '', 100],
+    [1, '62', '', 0.1 + 0.2],
   ]
   const html = render(
     { rows, merges: ['A1:C1', 'B2:C2'] },
@@ -56,7 +56,7 @@ test('hidden columns are left out, and the others stay in their places', () => {
   )
   assert.deepEqual(rowsOf(html), [
     'head colspan=2>序号|>金额|',
-    'last class=num>1|>|class=num>100|',
+    'last class=num>1|>|class=num>0.3|',
   ])
   assert.equal(render({ rows }, { hiddenCols: [true, true, true, true] }), '')
 })

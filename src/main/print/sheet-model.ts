@@ -34,7 +34,7 @@ const ROWS_ON_HALF_SHEET = 25
 export function reportSheetToPrintModel(sheet: PrintableSheet): PrintSheetModel {
   const { name, rows, merges, columnWidths } = sheet
   const length = rows.reduce((widest, row) => Math.max(widest, row.length), 0)
-  const cells = rows.map((row) => Array.from({ length }, (_, column) => String(row[column] ?? '')))
+  const cells = rows.map((row) => Array.from({ length }, (_, column) => cellText(row[column])))
   return {
     cells,
     widthMode: 'percent',
@@ -56,6 +56,12 @@ export function findIdentityColumns(cells: readonly string[][]): Set<number> {
   const columnsOf = (row: string[]) =>
     row.flatMap((text, column) => (IDENTITY_HEADERS.includes(text.trim()) ? column : []))
   return new Set(cells.slice(0, 10).flatMap(columnsOf))
+}
+
+/** An amount that was stored as 34949.270000000004 is printed as it was meant. */
+function cellText(value: unknown): string {
+  const hasFraction = typeof value === 'number' && !Number.isInteger(value)
+  return String(hasFraction ? Number(value.toPrecision(15)) : (value ?? ''))
 }
 
 function decodeRange(range: string): CellRange | undefined {

@@ -1,6 +1,7 @@
 import { pathToFileURL } from 'node:url'
 import type { Browser, BrowserContext, Page } from 'playwright-core'
 import { startFirstBrowser } from '../find-browser.ts'
+import { TRUE_SIZE_SWITCH } from './true-size.ts'
 import type { BrowserPage } from './types.ts'
 
 /** For each step of a page, so that a browser that hangs holds up no request for good. */
@@ -62,8 +63,7 @@ async function launch(): Promise<Browser> {
       // The browser does not start with its sandbox as root.
       chromiumSandbox: process.getuid?.() !== 0,
       args: [
-        // A Chinese browser may refuse type below 12 px, which every wide sheet needs.
-        '--blink-settings=minimumFontSize=0,minimumLogicalFontSize=0',
+        TRUE_SIZE_SWITCH,
         // Letters fitted to the screen's pixels would be measured wider than they print.
         '--font-render-hinting=none',
       ],

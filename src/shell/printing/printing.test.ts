@@ -50,6 +50,14 @@ test('the chosen pages go to the named printer on the paper of the form, and now
   assert.equal(await printing.countPdfPages(await page.renderPdf()), 3)
 })
 
+test('what sticks out of the paper does not shrink the page', async () => {
+  // Shrunk to fit, its 150 mm would go onto one sheet.
+  const page = await open(
+    '<style>@page{size:230mm 132mm;margin:0}</style><div style="width:330mm;height:150mm">A</div>',
+  )
+  assert.equal(await printing.countPdfPages(await page.renderPdf()), 2)
+})
+
 test('a hidden page opens no window, follows no link and reaches no server', async () => {
   let visits = 0
   await using server = createServer((_request, response) => response.end(`${++visits}`))

@@ -55,7 +55,7 @@ function askSpooler<Value>(request: SpoolerRequest, timeout: number): Promise<Va
     spooler.on('message', ({ value, error }: SpoolerAnswer) => {
       if (error) reject(new Error(error))
       else resolve(value as Value)
-      spooler.disconnect()
+      spooler.kill()
     })
     spooler.send(request)
   })

@@ -1,4 +1,4 @@
-/** The process behind `windowsPrinters`: answers one request and ends. */
+/** The process behind `windowsPrinters`: answers one request, and is then ended. */
 
 import { messageOf } from '../../shared/text.ts'
 import type { SpoolerAnswer, SpoolerRequest } from './printers.ts'

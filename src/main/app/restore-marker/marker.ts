@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
+import { isRecord } from '../../../shared/json.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { now } from '../clock.ts'
 import { replaceFile } from '../files.ts'
@@ -137,8 +138,4 @@ function isMaintenance(value: unknown): value is RestoreMaintenance {
 
 function isTime(value: unknown): value is string {
   return typeof value === 'string' && !Number.isNaN(Date.parse(value))
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
