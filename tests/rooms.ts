@@ -9,6 +9,7 @@ export const CORE_ROOMS = [
   'sync',
 
   'backup',
+  'wipe',
   'import-folder',
   'travel-mobile/phone',
   'travel-mobile/travel',

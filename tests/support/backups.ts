@@ -38,9 +38,13 @@ export async function writeForeignBackup(
     files,
     ...manifest,
   })
+  return writeZip(file, { ...entries, 'manifest.json': text })
+}
+
+export async function writeZip(file: string, entries: Record<string, string | Buffer>) {
   await rm(file, { force: true })
   const zip = await StoredZip.create(file)
-  for (const [name, content] of Object.entries({ ...entries, 'manifest.json': text }))
+  for (const [name, content] of Object.entries(entries))
     await zip.add(name, new Date(), [Buffer.from(content)])
   await zip.finish()
   await zip.close()

@@ -23,6 +23,13 @@ export function isSoundDatabase(
   }
 }
 
+export function assertSoundBackupDatabase(file: string, backupName: string) {
+  if (!isSoundDatabase(file))
+    throw new Error(
+      `“${backupName}”里的数据库已损坏，没有开始恢复，当前数据未改动。请选择另一份备份`,
+    )
+}
+
 const SQLITE_CORRUPT = 11
 const SQLITE_NOTADB = 26
 

@@ -4,7 +4,7 @@ import { shell } from '../app/environment.ts'
 export async function confirmWarning(warning: {
   title: string
   message: string
-  detail: string
+  detail?: string
   deed: string
 }): Promise<boolean> {
   const { title, message, detail, deed } = warning

@@ -92,6 +92,10 @@ export function isFullBackupName(fileName: string): boolean {
   return fileName.toLowerCase().endsWith(FULL_BACKUP_EXTENSION)
 }
 
+export function isLegacyBackupName(fileName: string): boolean {
+  return fileName.toLowerCase().endsWith('.zip')
+}
+
 /** Refuses whatever could lead out of the business folders or into this PC's own. */
 export function validateBackupManifestEntry(entry: FullBackupFileEntry) {
   if (!entry || !isBackupRoot(entry.root)) throw new Error('全量备份包包含无效文件根目录')
@@ -124,7 +128,7 @@ function isBackupRoot(root: unknown): root is BackupRoot {
 }
 
 /** Windows takes “userData.” and “userData::$DATA” for “userdata”. */
-function nameOnDisk(name: string): string {
+export function nameOnDisk(name: string): string {
   return name
     .toLowerCase()
     .replace(/:.*$/, '')

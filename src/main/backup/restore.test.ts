@@ -62,7 +62,7 @@ async function readState(): Promise<string> {
 }
 
 async function createBackup(name: string): Promise<string> {
-  await core.queueDialogs(path.join(core.root, 'U盘', name))
+  await core.queueDialogs(path.join(core.root, 'U盘', `${name}.qhxcbackup`))
   return (await core.request('backup:create-full')).filePath
 }
 
@@ -104,6 +104,17 @@ for (const [what, switches, message] of refusals)
     assert.equal(await readState(), '今天')
     assert.deepEqual(inBackupFolder('恢复前全量备份-'), safetyBackups)
   })
+
+test('a backup whose name the program completes replaces another only when asked to', async () => {
+  await core.login()
+  const typed = path.join(core.root, '同名')
+  writeFileSync(`${typed}.qhxcbackup`, '完好的备份')
+  await core.queueDialogs(typed, '取消')
+  assert.equal(await core.request('backup:create-full'), null)
+  assert.equal(readFileSync(`${typed}.qhxcbackup`, 'utf8'), '完好的备份')
+  await core.queueDialogs(typed, '替换备份')
+  assert.ok((await core.request('backup:create-full')).includedFiles)
+})
 
 test('only a file of the backups folder can be named by a page', async () => {
   await core.login()

@@ -1,28 +1,18 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import type { FullBackupResult } from '../../shared/backup/backups.ts'
+import type { BackupFileEntry, FullBackupResult } from '../../shared/backup/backups.ts'
 import { messageOf } from '../../shared/text.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
-import {
-  clearRestoreMaintenanceRequired,
-  markRestoreBegun,
-  markRestoreMaintenanceRequired,
-  readRestoreMaintenanceRequirement,
-} from '../app/restore-marker/index.ts'
-import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
-import { writeFullBackupArchive } from './archive-writer.ts'
-import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
-import { isSoundDatabase } from './damage.ts'
-import { confirmWarning, showRestoring } from './dialogs.ts'
+import { readRestoreMaintenanceRequirement } from '../app/restore-marker/index.ts'
+import { replaceBusinessFoldersFromBackup } from './business-folders.ts'
+import { assertSoundBackupDatabase } from './damage.ts'
+import { confirmWarning } from './dialogs.ts'
 import { backupStamp, describeBackup, getBackupFolder } from './folder.ts'
-import {
-  describeContent,
-  FULL_BACKUP_EXTENSION,
-  type FullBackupManifest,
-  isFullBackupName,
-} from './manifest.ts'
+import { restoreGlobalBackup } from './legacy-restore.ts'
+import { describeContent, isFullBackupName, isLegacyBackupName } from './manifest.ts'
 import { RESTORE_SWITCH, relaunchArguments } from './restore-switch.ts'
+import { restoreWithSafetyBackup } from './safety-backup.ts'
 import { extractDatabase, withVerifiedCopy } from './working-copy.ts'
 
 /*
@@ -70,92 +60,43 @@ export async function runScheduledRestoreAtStartup(): Promise<boolean> {
   return true
 }
 
-export async function restoreFullBackup(original: string): Promise<FullBackupResult> {
+/** Nothing when the user declines an earlier version's backup. */
+export async function restoreFullBackup(original: string): Promise<FullBackupResult | null> {
   refuseInDevIsolation('恢复备份')
   assertRestorable(original)
   const description = await describeBackup(original)
+  if (isLegacyBackupName(original)) return restoreLegacyBackup(description)
   const options = {
     purpose: 'full-restore',
     tooLargeMessage: '全量备份包超过安全大小上限',
   } as const
   return withVerifiedCopy(original, options, async (copy) => {
     const { archive, manifest } = copy
-    if (!isSoundDatabase(await extractDatabase(copy)))
-      throw new Error(
-        `“${description.fileName}”里的数据库已损坏，没有开始恢复，当前数据未改动。请选择另一份备份`,
-      )
+    assertSoundBackupDatabase(await extractDatabase(copy), description.fileName)
     await confirmOverwriting(description.fileName)
-    const includedFiles = await showRestoring(async () => {
-      await assertBusinessFilesAreFree()
-      const safetyBackup = await createPreRestoreFullBackup()
-      markRestoreBegun(safetyBackup, '恢复尚未完成，请使用恢复前安全备份处理。')
-      return replaceOrRollBack(archive, manifest, safetyBackup)
+    const { restoredFileCount } = await restoreWithSafetyBackup({
+      name: '恢复',
+      safetyBackupName: `恢复前全量备份-${backupStamp()}`,
+      replace: () => replaceBusinessFoldersFromBackup(archive, manifest),
     })
-    return { ...description, includedFiles, ...describeContent(manifest) }
+    return { ...description, includedFiles: restoredFileCount, ...describeContent(manifest) }
   })
 }
 
-/** Also for restores of other formats that have written a safety backup first. */
-export async function restoreSafetyBackupAfterFailedRestore(safetyBackup: string) {
-  refuseInDevIsolation('恢复备份')
-  const manifest = await readFullBackupManifest(safetyBackup)
-  await verifyFullBackupArchive(safetyBackup, manifest)
-  await replaceBusinessFoldersFromBackup(safetyBackup, manifest)
-}
-
-async function replaceOrRollBack(
-  archive: string,
-  manifest: FullBackupManifest,
-  safetyBackup: string,
-): Promise<number> {
-  try {
-    const restoredFiles = await replaceBusinessFoldersFromBackup(archive, manifest)
-    clearRestoreMaintenanceRequired()
-    return restoredFiles
-  } catch (failure) {
-    await rollBack(safetyBackup, failure)
-    throw new Error(`恢复失败，已使用恢复前安全备份自动还原当前数据：${messageOf(failure)}`, {
-      cause: failure,
-    })
-  }
-}
-
-async function rollBack(safetyBackup: string, failure: unknown) {
-  try {
-    await restoreSafetyBackupAfterFailedRestore(safetyBackup)
-    clearRestoreMaintenanceRequired()
-  } catch (cause) {
-    process.exitCode = 1
-    keepMaintenance(
-      safetyBackup,
-      `恢复失败：${messageOf(failure)}；自动回滚失败：${messageOf(cause)}`,
-    )
-    throw new Error(
-      `恢复失败且自动回滚失败，程序已进入维护状态。安全备份：${safetyBackup}。${messageOf(cause)}`,
-      { cause },
-    )
-  }
-}
-
-function keepMaintenance(safetyBackup: string, message: string) {
-  try {
-    markRestoreMaintenanceRequired(safetyBackup, message)
-  } catch (error) {
-    // The marker still says that a restore is unfinished and names the same safety backup.
-    console.error('恢复安全标记没有更新', error)
-  }
-}
-
-async function createPreRestoreFullBackup(): Promise<string> {
-  const target = path.join(
-    getBackupFolder(),
-    `恢复前全量备份-${backupStamp()}${FULL_BACKUP_EXTENSION}`,
-  )
-  try {
-    await writeFullBackupArchive(target, { acceptsDamage: true })
-    return target
-  } catch (cause) {
-    throw new Error(`恢复前自动全量备份当前数据失败，已停止恢复：${messageOf(cause)}`, { cause })
+async function restoreLegacyBackup(backup: BackupFileEntry): Promise<FullBackupResult | null> {
+  const isConfirmed = await confirmWarning({
+    title: '恢复旧版全部备份',
+    message: '将覆盖当前业务数据，恢复前会自动保存当前全量备份，完成后程序重启。',
+    deed: '确认恢复并重启',
+  })
+  if (!isConfirmed) return null
+  const { restoredFileCount } = await restoreGlobalBackup(backup.filePath)
+  return {
+    ...backup,
+    includedFiles: restoredFileCount,
+    databaseIncluded: true,
+    importFolderIncluded: true,
+    exchangeFolderIncluded: false,
   }
 }
 
@@ -175,10 +116,6 @@ function resolveNamedFullBackup(fileName: string): string {
 
 function assertRestorable(archive: string) {
   if (!existsSync(archive)) throw new Error('全量备份文件不存在')
-  if (archive.toLowerCase().endsWith('.zip'))
-    throw new Error(
-      '当前版本还不能恢复旧版全部备份（.zip），数据未改动。请选择 .qhxcbackup 全量备份',
-    )
 }
 
 async function confirmOverwriting(fileName: string) {

@@ -2,15 +2,19 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 
-const PURPOSES = ['database-snapshot', 'full-restore', 'emergency'] as const
-type Purpose = (typeof PURPOSES)[number]
+const PREFIXES = {
+  'database-snapshot': 'xinchou-database-snapshot-',
+  'full-restore': 'xinchou-full-restore-',
+  emergency: 'xinchou-emergency-',
+  'legacy-restore': 'pjxt-restore-',
+}
 
 /** Hands out a fresh temporary folder, which goes away with its content when `use` ends. */
 export async function withWorkFolder<Result>(
-  purpose: Purpose,
+  purpose: keyof typeof PREFIXES,
   use: (folder: string) => Promise<Result>,
 ): Promise<Result> {
-  const folder = await mkdtemp(path.join(tmpdir(), prefixOf(purpose)))
+  const folder = await mkdtemp(path.join(tmpdir(), PREFIXES[purpose]))
   try {
     return await use(folder)
   } finally {
@@ -19,13 +23,9 @@ export async function withWorkFolder<Result>(
 }
 
 export function isWorkFolderName(name: string): boolean {
-  return PURPOSES.some((purpose) => name.startsWith(prefixOf(purpose)))
+  return Object.values(PREFIXES).some((prefix) => name.startsWith(prefix))
 }
 
 export function removeWorkFolder(folder: string): Promise<void> {
   return rm(folder, { recursive: true, force: true, maxRetries: 3, retryDelay: 200 })
-}
-
-function prefixOf(purpose: Purpose): string {
-  return `xinchou-${purpose}-`
 }

@@ -22,6 +22,7 @@ import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
 import { registerReportsIpc } from '../reports/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
+import { registerWipeIpc } from '../wipe/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
 import { registerWorksheetFieldsIpc } from '../worksheets/fields/index.ts'
 import { registerRecycleBinIpc } from '../worksheets/operations/index.ts'
@@ -48,6 +49,7 @@ export function registerAppIpc() {
   registerRetirementIpc()
   registerWorksheetFieldsIpc()
   registerRecycleBinIpc()
+  registerWipeIpc()
   registerWorkflowIpc(WORKFLOW_REGISTRY)
   registerPayrollSourcesIpc()
   registerHistoryIpc()

@@ -69,7 +69,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'run',
     'set-auto-settings',
   ],
-  system: ['wipe-all'],
   'temporary-payroll': [
     'close-month',
     'commit-import',

@@ -1,9 +1,7 @@
 import type { UnitSettingsLockState } from '../../shared/app/settings.ts'
+import { LOOKUP_WORKSHEET_NAMES } from '../../shared/worksheets/lookups.ts'
 import { type Connection, quoteIdentifier, tableNamesOf } from '../app/database/index.ts'
-import {
-  LOOKUP_WORKSHEET_NAMES,
-  loadWorksheetDefinitions,
-} from '../worksheets/definitions/index.ts'
+import { loadWorksheetDefinitions } from '../worksheets/definitions/index.ts'
 
 /** What locks the unit besides the worksheets, and the name the user reads. */
 const UNIT_LOCK_TABLES: readonly [table: string, name: string][] = [

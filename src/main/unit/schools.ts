@@ -2,13 +2,13 @@ import type { UnitSettings } from '../../shared/app/settings.ts'
 import { toTrimmedText } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { type Connection, insertRow } from '../app/database/index.ts'
-import { DEFAULT_SCHOOL_PAYEES, SCHOOL_DIRECTORY } from './school-directory.ts'
+import { readSchoolDirectory } from './school-directory.ts'
 
 /** Fills 学校对照表 while it is empty; what the user keeps there is never touched. */
 export function seedSchoolDirectory(db: Connection) {
   if (db.get('SELECT 1 FROM 学校对照表 LIMIT 1')) return
   const time = now().toISOString()
-  for (const school of SCHOOL_DIRECTORY)
+  for (const school of readSchoolDirectory().schools ?? [])
     insertRow(db, '学校对照表', {
       单位名称: school.unitName,
       单位预算编码: school.budgetCode,
@@ -38,24 +38,31 @@ export function resolveSchoolUnitSettings(
   )
   if (!school) return undefined
 
-  const { withholding, housing } = DEFAULT_SCHOOL_PAYEES
-  const agreementNumber = school.协议号 ?? ''
   return {
     unitFullName: school.单位名称?.trim() ?? '',
     unitImportCode,
     schoolLevel: schoolLevel(school.学段 ?? ''),
     functionCode: school.功能科目 ?? '',
-    socialPayeeName: withholding.name,
-    socialPayeeBank: withholding.bank,
-    socialPayeeAccount: agreementNumber,
-    taxPayeeSameAsSocial: true,
-    taxPayeeName: withholding.name,
-    taxPayeeBank: withholding.bank,
-    taxPayeeAccount: agreementNumber,
-    housingPayeeName: housing.name,
-    housingPayeeBank: housing.bank,
-    housingPayeeAccount: housing.account,
+    ...suppliedPayees(school.协议号),
   }
+}
+
+/** What nobody has supplied is left out, so that the form keeps what the user has typed. */
+function suppliedPayees(agreementNumber: string | null): Partial<UnitSettings> {
+  const { withholding, housing } = readSchoolDirectory().payees ?? {}
+  const payees = {
+    socialPayeeName: withholding?.name,
+    socialPayeeBank: withholding?.bank,
+    socialPayeeAccount: agreementNumber,
+    taxPayeeSameAsSocial: Boolean(withholding?.name || withholding?.bank || agreementNumber),
+    taxPayeeName: withholding?.name,
+    taxPayeeBank: withholding?.bank,
+    taxPayeeAccount: agreementNumber,
+    housingPayeeName: housing?.name,
+    housingPayeeBank: housing?.bank,
+    housingPayeeAccount: housing?.account,
+  }
+  return Object.fromEntries(Object.entries(payees).filter(([, value]) => value))
 }
 
 /** Workbooks drop the leading zeros of a code that they take for a number. */

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../tests/support/business.ts'
 import { DEFAULT_UNIT_SETTINGS } from '../../shared/app/settings.ts'
@@ -89,23 +91,41 @@ test('a save loses nothing that a later version on the paired PC has stored', ()
   assert.deepEqual(JSON.parse(getSetting(db, 'unit')), { ...stored, budgetActiveCode: '3301' })
 })
 
-test('the school directory fills a new unit', () => {
-  db.exec('DELETE FROM 学校对照表')
+test('the school directory fills a new unit with what the installation has supplied', () => {
   seedSchoolDirectory(db)
-  seedSchoolDirectory(db)
+  assert.deepEqual(business.table('SELECT * FROM 学校对照表'), [], 'no invented school is shipped')
 
-  const unit = resolveSchoolUnitSettings(db, ' 1101 ')
-  assert.equal(unit?.unitFullName, '青禾县城关小学')
-  assert.equal(unit?.unitImportCode, '001101')
-  assert.equal(unit?.schoolLevel, '小学教育')
-  assert.equal(unit?.taxPayeeAccount, unit?.socialPayeeAccount)
-  for (const code of ['', '999999', '1102a'])
+  const school = { unitName: '青禾县城关小学', budgetCode: '001101', stage: '小学' }
+  const supply = (payees: object) =>
+    writeFileSync(
+      path.join(business.shell.folders.resources, 'school-directory.json'),
+      JSON.stringify({ schools: [{ ...school, functionCode: '2050202' }], payees }),
+    )
+  supply({ housing: { name: '' } })
+  seedSchoolDirectory(db)
+  seedSchoolDirectory(db)
+  assert.deepEqual(business.table('SELECT COUNT(*) FROM 学校对照表'), [[1]])
+  const unit = {
+    unitFullName: '青禾县城关小学',
+    unitImportCode: '001101',
+    schoolLevel: '小学教育',
+    functionCode: '2050202',
+  }
+  assert.deepEqual(resolveSchoolUnitSettings(db, ' 1101 '), unit)
+  for (const code of ['', '999999', '1101a'])
     assert.equal(resolveSchoolUnitSettings(db, code), undefined)
 
-  const schools = db.get<{ rows: number; codes: number }>(
-    'SELECT COUNT(*) AS rows, COUNT(DISTINCT 单位预算编码) AS codes FROM 学校对照表',
-  )
-  assert.equal(schools?.rows, schools?.codes)
+  supply({ withholding: { name: '代扣专户' }, housing: { account: '9502' } })
+  db.exec(`UPDATE 学校对照表 SET 协议号 = '9501'`)
+  assert.deepEqual(resolveSchoolUnitSettings(db, '001101'), {
+    ...unit,
+    socialPayeeName: '代扣专户',
+    socialPayeeAccount: '9501',
+    taxPayeeSameAsSocial: true,
+    taxPayeeName: '代扣专户',
+    taxPayeeAccount: '9501',
+    housingPayeeAccount: '9502',
+  })
 })
 
 test('payroll settings take only what they know', () => {

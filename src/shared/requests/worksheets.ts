@@ -13,6 +13,7 @@ import type {
   TownshipSyncPreview,
 } from '../personnel/hr-sync.ts'
 import type { TownshipIdCardFill } from '../personnel/township-id-cards.ts'
+import type { WipeAllResult } from '../wipe/wipe.ts'
 import type { RecycleBinBatch, RecycleRestoreResult } from '../worksheets/recycle-bin.ts'
 import type {
   RetirementRevertPreview,
@@ -187,7 +188,7 @@ export const worksheetsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
-  wipeAllData: request<LaterRequest>('system:wipe-all', {
+  wipeAllData: request<() => WipeAllResult>('system:wipe-all', {
     module: 'payroll',
     action: 'system.wipe-all',
     permission: 'system.admin',

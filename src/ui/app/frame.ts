@@ -17,7 +17,8 @@ import { activeWorksheet, showWorksheet } from '../worksheets/index.ts'
 
 type PayrollItem = 'monthly' | 'performance' | 'annualAdjustment' | 'township' | 'historySalary'
 
-const chosenModule = ref<ModuleKey>('integration')
+/** `lookups` has no tab: it shows a worksheet that was asked for in the settings. */
+const chosenModule = ref<ModuleKey | 'lookups'>('integration')
 const openedModules = reactive(new Set<ModuleKey>())
 
 export const modules = computed(() => visibleModules(session.value))
@@ -31,6 +32,9 @@ export const currentModule = computed(
 export const moduleWorksheets = computed(() =>
   worksheetsOfModule(currentModule.value, summary.value),
 )
+export const showsWorksheetPage = computed(
+  () => chosenModule.value === 'lookups' || currentModule.value.worksheets.length > 0,
+)
 export const payrollItem = ref<PayrollItem>('monthly')
 /** The one worksheet with a place of its own, in the payroll module. */
 export const showsTownshipWorksheet = computed(
@@ -43,7 +47,7 @@ watch(hasTemporaryStaff, (isOn) => {
 })
 
 export function isCurrent(key: ModuleKey): boolean {
-  return currentModule.value.key === key
+  return chosenModule.value !== 'lookups' && currentModule.value.key === key
 }
 
 /** Pages are created when first shown, for those who may see them, and then kept. */
@@ -55,7 +59,10 @@ export function isOpened(key: ModuleKey): boolean {
 
 /** All worksheet modules share one page. */
 export function isWorksheetPageOpened(): boolean {
-  return modules.value.some(({ key, worksheets }) => worksheets.length > 0 && isOpened(key))
+  return (
+    showsWorksheetPage.value ||
+    modules.value.some(({ key, worksheets }) => worksheets.length > 0 && isOpened(key))
+  )
 }
 
 export function switchModule(key: ModuleKey): void {
@@ -79,6 +86,11 @@ export function enterModule(key: ModuleKey): void {
 export function selectModuleWorksheet(worksheet: WorksheetSummary): void {
   showsTemporaryPayroll.value = false
   void showWorksheet(worksheet)
+}
+
+export function showLookupWorksheet(worksheet: WorksheetSummary): void {
+  chosenModule.value = 'lookups'
+  selectModuleWorksheet(worksheet)
 }
 
 export function openTemporaryPayroll(): void {

@@ -6,6 +6,7 @@ export { default as LongTable, type LongTableColumn } from './LongTable.vue'
 export { latestOnly } from './latest.ts'
 export { localTime } from './local-time.ts'
 export {
+  askForText,
   closeToasts,
   confirmDeed,
   type MessageKind,

@@ -48,12 +48,15 @@ interface Confirmation {
   deed: string
   /** Something is gone afterwards. */
   isRemoval?: boolean
+  /** `error` for the gravest questions. */
+  kind?: 'warning' | 'error'
 }
 
 /** True only when the user pressed the deed's button; closing the box or Esc changes nothing. */
-export function confirmDeed({ title, message, deed, isRemoval }: Confirmation): Promise<boolean> {
+export function confirmDeed(confirmation: Confirmation): Promise<boolean> {
+  const { title, message, deed, isRemoval, kind = 'warning' } = confirmation
   return ElMessageBox.confirm(message, title, {
-    type: 'warning',
+    type: kind,
     confirmButtonText: deed,
     confirmButtonType: isRemoval ? 'danger' : 'primary',
     cancelButtonText: '取消',
@@ -63,6 +66,30 @@ export function confirmDeed({ title, message, deed, isRemoval }: Confirmation): 
   }).then(
     () => true,
     () => false,
+  )
+}
+
+interface TextQuestion extends Omit<Confirmation, 'kind'> {
+  placeholder?: string
+  isSecret?: boolean
+  /** Why this text will not do; the box then stays open. */
+  objection?: (text: string) => string | undefined
+}
+
+/** The text as it was typed; nothing when the user cancelled. */
+export function askForText(question: TextQuestion): Promise<string | undefined> {
+  const { title, message, deed, isRemoval, placeholder, isSecret, objection } = question
+  return ElMessageBox.prompt(message, title, {
+    confirmButtonText: deed,
+    confirmButtonType: isRemoval ? 'danger' : 'primary',
+    cancelButtonText: '取消',
+    closeOnClickModal: false,
+    inputType: isSecret ? 'password' : 'text',
+    inputPlaceholder: placeholder,
+    inputValidator: (text) => objection?.(text ?? '') ?? true,
+  }).then(
+    ({ value }) => value ?? '',
+    () => undefined,
   )
 }
 

@@ -6,3 +6,4 @@ export {
   registerPortalTabSwitcher,
   switchToPortalTab,
 } from './push-queue.ts'
+export { resolveBudgetCodesViaPortal } from './via-portal.ts'

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
 import test from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
+import { LOOKUP_WORKSHEET_NAMES } from '../../../shared/worksheets/lookups.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import {
   findWorksheetColumn,
@@ -8,12 +11,7 @@ import {
   requireWorksheetColumn,
 } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, closeDatabase, getDatabase } from '../../app/database/index.ts'
-import {
-  getWorksheetById,
-  getWorksheetByName,
-  LOOKUP_WORKSHEET_NAMES,
-  loadWorksheetDefinitions,
-} from './index.ts'
+import { getWorksheetById, getWorksheetByName, loadWorksheetDefinitions } from './index.ts'
 
 test('the shipped worksheets fit what the program relies on', async () => {
   await using _business = await openBusiness()
@@ -48,13 +46,17 @@ test('only an empty lookup worksheet is filled at the start', async () => {
   await using business = await openBusiness()
   const rowsOf = (db: Connection) =>
     LOOKUP_WORKSHEET_NAMES.map((name) => Number(db.get(`SELECT COUNT(*) AS n FROM ${name}`)?.n))
-  const seeded = rowsOf(business.db)
-  assert.ok(seeded[0] && seeded[1] && seeded[2])
-  const times = business.db.all('SELECT DISTINCT md_created_at, md_updated_at FROM 薪级工资对照')
-  assert.equal(times.length, 1)
-  assert.ok(times[0]?.md_created_at)
+  assert.deepEqual(rowsOf(business.db), [0, 0, 0, 0], 'no invented standard is shipped')
 
-  business.db.exec('DELETE FROM 岗位工资对照 WHERE id > 1; DELETE FROM 薪级工资对照')
+  business.db.exec('INSERT INTO 岗位工资对照 (金额) VALUES (2000)')
+  const tables = {
+    岗位工资对照: [{ 金额: 2380 }, { 金额: 2650 }],
+    薪级工资对照: [{ 薪级: '15' }, { 薪级: '16' }],
+  }
+  const seeds = path.join(business.shell.folders.resources, 'lookup-seeds.json')
+  writeFileSync(seeds, `\uFEFF${JSON.stringify({ tables })}`)
   await closeDatabase()
-  assert.deepEqual(rowsOf(await getDatabase()), [1, ...seeded.slice(1)])
+  const db = await getDatabase()
+  assert.deepEqual(rowsOf(db), [1, 2, 0, 0])
+  assert.ok(db.get('SELECT md_created_at FROM 薪级工资对照')?.md_created_at)
 })

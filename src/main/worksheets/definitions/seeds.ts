@@ -1,5 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
-import path from 'node:path'
+import { LOOKUP_WORKSHEET_NAMES } from '../../../shared/worksheets/lookups.ts'
 import { now } from '../../app/clock.ts'
 import {
   type Connection,
@@ -9,36 +8,15 @@ import {
   type Row,
   runInTransaction,
 } from '../../app/database/index.ts'
-import { shell } from '../../app/environment.ts'
-import { PROGRAM_FOLDER } from './file.ts'
-
-export const LOOKUP_WORKSHEET_NAMES = [
-  '岗位工资对照',
-  '薪级工资对照',
-  '乡镇工作年限对照',
-  '学校对照表',
-]
+import { readInstallerData } from './installer-data.ts'
 
 /** Fills the lookup worksheets that are empty; what a user has entered there stays as it is. */
 export function seedLookupWorksheets(db: Connection) {
-  const file = resolveLookupSeedsPath()
-  if (!file) return
-  const { tables }: { tables: Record<string, Row[]> } = JSON.parse(readFileSync(file, 'utf8'))
+  const seeds = readInstallerData<{ tables?: Record<string, Row[]> }>('lookup-seeds.json')
   for (const name of LOOKUP_WORKSHEET_NAMES) {
-    const rows = tables[name] ?? []
+    const rows = seeds?.tables?.[name] ?? []
     if (rows.length && isEmptyTable(db, name)) insertLookupSeedRows(db, name, rows)
   }
-}
-
-export function resolveLookupSeedsPath(): string | undefined {
-  const { resources, working } = shell().folders
-  return [
-    path.join(resources, 'lookup-seeds.json'),
-    path.join(working, 'installer', 'resources', 'lookup-seeds.json'),
-    path.join(working, 'resources', 'lookup-seeds.json'),
-    path.join(path.dirname(working), 'installer', 'resources', 'lookup-seeds.json'),
-    path.join(PROGRAM_FOLDER, 'installer', 'resources', 'lookup-seeds.json'),
-  ].find((candidate) => existsSync(candidate))
 }
 
 export function insertLookupSeedRows(db: Connection, worksheetName: string, rows: Row[]) {

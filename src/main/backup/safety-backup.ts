@@ -1,0 +1,81 @@
+import path from 'node:path'
+import { messageOf } from '../../shared/text.ts'
+import { refuseInDevIsolation } from '../app/development/index.ts'
+import {
+  clearRestoreMaintenanceRequired,
+  markRestoreBegun,
+  markRestoreMaintenanceRequired,
+} from '../app/restore-marker/index.ts'
+import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
+import { writeFullBackupArchive } from './archive-writer.ts'
+import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
+import { showRestoring } from './dialogs.ts'
+import { getBackupFolder } from './folder.ts'
+import { FULL_BACKUP_EXTENSION } from './manifest.ts'
+
+interface GuardedRestore {
+  /** What the safety marker calls it. */
+  name: '恢复' | '旧备份恢复'
+  safetyBackupName: string
+  /** Overwrites the business data and answers how many files it wrote. */
+  replace(): Promise<number>
+}
+
+/** Keeps the current data first, and brings it back when the restore fails. */
+export function restoreWithSafetyBackup({ name, safetyBackupName, replace }: GuardedRestore) {
+  return showRestoring(async () => {
+    await assertBusinessFilesAreFree()
+    const safetyBackupPath = await createPreRestoreFullBackup(safetyBackupName)
+    markRestoreBegun(safetyBackupPath, `${name}尚未完成，请使用恢复前安全备份处理。`)
+    try {
+      const restoredFileCount = await replace()
+      clearRestoreMaintenanceRequired()
+      return { safetyBackupPath, restoredFileCount }
+    } catch (failure) {
+      await rollBack(safetyBackupPath, `${name}失败：${messageOf(failure)}`)
+      throw new Error(`恢复失败，已使用恢复前安全备份自动还原当前数据：${messageOf(failure)}`, {
+        cause: failure,
+      })
+    }
+  })
+}
+
+async function createPreRestoreFullBackup(name: string): Promise<string> {
+  const target = path.join(getBackupFolder(), name + FULL_BACKUP_EXTENSION)
+  try {
+    await writeFullBackupArchive(target, { acceptsDamage: true })
+    return target
+  } catch (cause) {
+    throw new Error(`恢复前自动全量备份当前数据失败，已停止恢复：${messageOf(cause)}`, { cause })
+  }
+}
+
+async function rollBack(safetyBackup: string, failure: string) {
+  try {
+    await restoreSafetyBackupAfterFailedRestore(safetyBackup)
+    clearRestoreMaintenanceRequired()
+  } catch (cause) {
+    process.exitCode = 1
+    keepMaintenance(safetyBackup, `${failure}；自动回滚失败：${messageOf(cause)}`)
+    throw new Error(
+      `恢复失败且自动回滚失败，程序已进入维护状态。安全备份：${safetyBackup}。${messageOf(cause)}`,
+      { cause },
+    )
+  }
+}
+
+async function restoreSafetyBackupAfterFailedRestore(safetyBackup: string) {
+  refuseInDevIsolation('恢复备份')
+  const manifest = await readFullBackupManifest(safetyBackup)
+  await verifyFullBackupArchive(safetyBackup, manifest)
+  await replaceBusinessFoldersFromBackup(safetyBackup, manifest)
+}
+
+function keepMaintenance(safetyBackup: string, message: string) {
+  try {
+    markRestoreMaintenanceRequired(safetyBackup, message)
+  } catch (error) {
+    // The marker still says that a restore is unfinished and names the same safety backup.
+    console.error('恢复安全标记没有更新', error)
+  }
+}

@@ -1,0 +1,1 @@
+export { registerWipeIpc } from './ipc.ts'

@@ -1,0 +1,11 @@
+export type SettingsTabKey =
+  | 'unit'
+  | 'salary'
+  | 'external-sites'
+  | 'audit'
+  | 'voucher-rules'
+  | 'database'
+  | 'lookups'
+  | 'automation'
+  | 'about'
+  | 'danger'

@@ -1,0 +1,68 @@
+import {
+  DEFAULT_UNIT_SETTINGS,
+  type UnitSettings,
+  type UnitSettingsLockState,
+} from '../../shared/app/settings.ts'
+import { readNumber } from '../../shared/numbers.ts'
+import { toTrimmedText } from '../../shared/text.ts'
+
+/** The rate is kept as it is typed. */
+export type UnitValues = Omit<UnitSettings, 'largeMedicalMonthlyRate'> & {
+  largeMedicalMonthlyRate: number | string
+}
+
+/** What the forms send as it stands; the core keeps the members that no form edits. */
+const EDITED_MEMBERS = [
+  'unitFullName',
+  'unitImportCode',
+  'schoolLevel',
+  'functionCode',
+  'retiredFunctionCode',
+  'retiredFunctionName',
+  'budgetActiveCode',
+  'budgetRetiredCode',
+  'socialPayeeName',
+  'socialPayeeBank',
+  'socialPayeeAccount',
+  'taxPayeeSameAsSocial',
+  'taxPayeeName',
+  'taxPayeeBank',
+  'taxPayeeAccount',
+  'housingPayeeName',
+  'housingPayeeBank',
+  'housingPayeeAccount',
+  'hasTemporaryStaff',
+] as const
+
+export function blankUnitValues(): UnitValues {
+  return { ...DEFAULT_UNIT_SETTINGS, salaryExportSaltypes: [] }
+}
+
+/** Fails with a sentence for the user when the form cannot be saved as it stands. */
+export function unitPayload(values: UnitValues): Partial<UnitSettings> {
+  return {
+    ...Object.fromEntries(EDITED_MEMBERS.map((member) => [member, values[member]])),
+    largeMedicalMonthlyRate: largeMedicalRate(values),
+    salaryExportSaltypes: values.salaryExportSaltypes.map(
+      ({ saltype_id, saltype_name, onlyFirstBatch }) => ({
+        saltype_id,
+        saltype_name,
+        onlyFirstBatch: Boolean(onlyFirstBatch),
+      }),
+    ),
+  }
+}
+
+export function largeMedicalRate({ largeMedicalMonthlyRate }: UnitValues): number {
+  const text = toTrimmedText(largeMedicalMonthlyRate)
+  const rate = text ? readNumber(text) : 0
+  if (rate === undefined || rate < 0)
+    throw new Error(`没有保存：工资设置里的“大额医疗每人每月”要填不小于 0 的数字，现在是“${text}”`)
+  return rate
+}
+
+export function lockNotice({ tables, rowCount }: UnitSettingsLockState): string {
+  const names = tables.slice(0, 3).map(({ name }) => name)
+  const more = tables.length > 3 ? '等' : ''
+  return `系统已有业务数据（${names.join('、')}${more}，共 ${rowCount} 行），单位基础信息已锁定；预算项目编码和五险/个税/公积金缴存账户仍可修改。`
+}
