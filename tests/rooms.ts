@@ -21,6 +21,7 @@ export const CORE_ROOMS = [
   'reports',
   'invoices',
   'reimbursement',
+  'temp-payroll/import',
   'payroll/outputs',
   'payroll/printing',
   'payroll/write-back',

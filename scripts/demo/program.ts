@@ -6,9 +6,11 @@ import { useShell } from '../../src/main/app/environment.ts'
 import { ensureBusinessFolders, importFolderPath } from '../../src/main/app/instance/index.ts'
 import { startProgram } from '../../src/main/start/index.ts'
 import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
+import { payrollPeriodKey, previousPayrollPeriod } from '../../src/shared/periods.ts'
 import { createShell } from '../../src/shell/index.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
+import { inventSchoolHiredStaff, storeSchoolHiredMonth } from '../../tests/support/school-hired.ts'
 import { writeSourceFiles } from '../../tests/support/source-files.ts'
 
 const drive = process.env.PAYROLL_DEMO_DRIVE
@@ -33,4 +35,6 @@ async function furnishDrive() {
   const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))
   await transact((db) => storeSealedMonths(db, school.people.length, lastYear))
   await transact((db) => storeSchool(db, school))
+  const lastMonth = payrollPeriodKey(previousPayrollPeriod(school.period))
+  await transact((db) => storeSchoolHiredMonth(db, lastMonth, inventSchoolHiredStaff(12)))
 }

@@ -35,6 +35,8 @@ export async function openMainWindow(
 
   page.on('close', surroundings.onClosed)
   page.on('crash', surroundings.onCrashed)
+  // Unheard, the driver would let a page go that asks to stay. The page tells the user why.
+  page.on('dialog', (dialog) => dialog.dismiss().catch(ignoreClosedPage))
   if (options.reportsPageErrors) reportPageErrors(page)
   context.on('page', (other) => other.close().catch(ignoreClosedPage))
   await context.grantPermissions(['clipboard-read', 'clipboard-write'], {

@@ -1,1 +1,2 @@
+export { registerAdjustmentsIpc } from './ipc.ts'
 export { findSalaryBriefHeaderRow } from './salary-brief.ts'

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { parsePeriodParts } from '../../shared/periods.ts'
 import { requests } from '../../shared/requests/index.ts'
+import { registerAdjustmentsIpc } from '../adjustments/index.ts'
 import { getAuthSession, loginUser, logoutUser } from '../app/auth/index.ts'
 import { shell } from '../app/environment.ts'
 import { resolveSalaryOutputPeriodFolder } from '../app/instance/index.ts'
@@ -21,6 +22,8 @@ import { registerPersonnelIpc } from '../personnel/index.ts'
 import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
 import { registerReportsIpc } from '../reports/index.ts'
+import { registerTemporaryImportIpc } from '../temp-payroll/import/index.ts'
+import { registerTemporaryLedgerIpc } from '../temp-payroll/ledger/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { registerWipeIpc } from '../wipe/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
@@ -57,6 +60,9 @@ export function registerAppIpc() {
   registerPerformancePayrollIpc()
   registerPayrollRunsIpc()
   registerPayrollOutputsIpc()
+  registerTemporaryLedgerIpc()
+  registerTemporaryImportIpc()
+  registerAdjustmentsIpc()
   registerImportWatcherIpc()
   registerReimbursementIpc()
   registerInvoiceIpc()

@@ -6,7 +6,6 @@ import { registerAppIpc } from './ipc.ts'
 
 /** Whoever builds an area takes its requests off this list. */
 const NOT_SERVED_YET: Record<string, string[]> = {
-  'annual-adjustment': ['choose-files'],
   automation: ['collect-login-key', 'helper-status', 'open-debug-folder'],
   'insurance-assessment': ['apply', 'export', 'preview', 'result-action', 'results'],
   'insurance-push': ['parse-xlsx'],
@@ -71,23 +70,17 @@ const NOT_SERVED_YET: Record<string, string[]> = {
   ],
   'temporary-payroll': [
     'close-month',
-    'commit-import',
     'delete-outputs',
-    'delete-records',
     'export-combined',
     'export-report-excel',
     'export-report-pdf',
     'generate-accounting',
-    'get-ledger',
     'get-report-html',
-    'list-ledger-periods',
     'list-outputs',
     'output-bundle',
-    'preview-import',
     'preview-tax',
     'print-report',
     'reconcile',
-    'save-ledger',
     'set-voucher-push',
   ],
   'township-check': ['apply', 'preview', 'revert-last'],

@@ -8,6 +8,7 @@ export {
   ImportFileLimits,
   withImportReadTimeout,
 } from './limits.ts'
+export { hasLostDigits } from './lost-digits.ts'
 export { readExternalWorkbook, readWorkbookBuffer, readWorkbookModel } from './read.ts'
 export {
   cellValue,

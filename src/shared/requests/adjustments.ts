@@ -1,3 +1,4 @@
+import type { ExcelFileChoice, ExcelFileRequest } from '../adjustments/files.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const adjustmentsRequests = {
@@ -52,11 +53,14 @@ export const adjustmentsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  chooseAnnualAdjustmentFiles: request<LaterRequest>('annual-adjustment:choose-files', {
-    module: 'core',
-    permission: 'core.read',
-    sensitiveLevel: 'internal',
-  }),
+  chooseAnnualAdjustmentFiles: request<(request?: ExcelFileRequest) => ExcelFileChoice[] | null>(
+    'annual-adjustment:choose-files',
+    {
+      module: 'core',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
+  ),
   generatePersonalTaxImport: request<LaterRequest>('personal-tax:generate-import', {
     module: 'payroll',
     permission: 'payroll.edit',

@@ -1,12 +1,32 @@
+import type {
+  TemporaryImportConfirmation,
+  TemporaryImportPreview,
+  TemporaryImportResult,
+} from '../temp-payroll/import.ts'
+import type {
+  TemporaryPayrollLedgerQuery,
+  TemporaryPayrollLedgerView,
+  TemporaryPayrollPeriodSummary,
+  TemporaryPayrollRemovalRequest,
+  TemporaryPayrollSaveRequest,
+} from '../temp-payroll/ledger.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const tempPayrollRequests = {
-  previewTemporaryPayrollImport: request<LaterRequest>('temporary-payroll:preview-import', {
+  previewTemporaryPayrollImport: request<
+    (sourcePath: string, targetPeriod?: string) => TemporaryImportPreview
+  >('temporary-payroll:preview-import', {
     module: 'payroll',
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',
   }),
-  commitTemporaryPayrollImport: request<LaterRequest>('temporary-payroll:commit-import', {
+  commitTemporaryPayrollImport: request<
+    (
+      sourcePath: string,
+      targetPeriod: string,
+      confirmation: TemporaryImportConfirmation,
+    ) => TemporaryImportResult
+  >('temporary-payroll:commit-import', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
@@ -18,12 +38,15 @@ export const tempPayrollRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  deleteTemporaryPayrollRecords: request<LaterRequest>('temporary-payroll:delete-records', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'restricted',
-  }),
+  deleteTemporaryPayrollRecords: request<(removal: TemporaryPayrollRemovalRequest) => void>(
+    'temporary-payroll:delete-records',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+  ),
   deleteTemporaryPayrollOutputs: request<LaterRequest>('temporary-payroll:delete-outputs', {
     module: 'payroll',
     permission: 'payroll.edit',
@@ -67,16 +90,21 @@ export const tempPayrollRequests = {
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',
   }),
-  listTemporaryPayrollLedgerPeriods: request<LaterRequest>(
+  listTemporaryPayrollLedgerPeriods: request<() => TemporaryPayrollPeriodSummary[]>(
     'temporary-payroll:list-ledger-periods',
     { module: 'payroll', permission: 'payroll.view', sensitiveLevel: 'sensitive' },
   ),
-  getTemporaryPayrollLedger: request<LaterRequest>('temporary-payroll:get-ledger', {
+  getTemporaryPayrollLedger: request<
+    (query?: TemporaryPayrollLedgerQuery) => TemporaryPayrollLedgerView
+  >('temporary-payroll:get-ledger', {
     module: 'payroll',
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',
   }),
-  saveTemporaryPayrollLedger: request<LaterRequest>(
+  saveTemporaryPayrollLedger: request<
+    (salary: TemporaryPayrollSaveRequest) => TemporaryPayrollLedgerView,
+    (content: { salary: TemporaryPayrollSaveRequest }) => TemporaryPayrollLedgerView
+  >(
     'temporary-payroll:save-ledger',
     { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'restricted' },
     (salary) => [{ salary }],

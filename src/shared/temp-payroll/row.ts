@@ -85,6 +85,9 @@ export interface TemporaryPayrollRow extends TemporaryAmounts {
   totals: TemporaryPayrollTotals
 }
 
+/** What is entered or imported of a row; sources and totals follow from it. */
+export type TemporaryRowContent = Omit<TemporaryPayrollRow, 'amountSources' | 'totals'>
+
 export interface TemporaryPayrollTotals {
   grossPay: number
   personalInsuranceTotal: number
@@ -103,30 +106,39 @@ export interface TemporaryPayrollTotals {
 type Group = Readonly<Record<string, number | null>>
 type InsuredRow = Pick<TemporaryPayrollRow, 'personalInsurance' | 'employerInsurance' | 'coverage'>
 
-export function computeTemporaryPayrollRowTotals(
-  row: Omit<TemporaryPayrollRow, 'totals'>,
-): TemporaryPayrollTotals {
-  const { earnings, personalInsurance, otherDeductions, employerInsurance, preTaxNetPay } = row
-  const grossPay = sumOf(earnings)
-  const personalInsuranceTotal = sumOf(personalInsurance)
-  const otherDeductionTotal = sumOf(otherDeductions)
-
-  // A stated amount is after insurance already; only the housing fund may be left to deduct.
-  const isStated = preTaxNetPay !== null
-  const housingToDeduct = row.netHousingIncluded === false ? (personalInsurance.housing ?? 0) : 0
-  const deductionTotal = roundCents(
-    otherDeductionTotal + (isStated ? housingToDeduct : personalInsuranceTotal),
-  )
-  const areDeductionsComplete =
-    isComplete(otherDeductions) &&
-    (isStated ? isHousingBasisSettled(row) : isComplete(personalInsurance))
+/** Earnings less all deductions, whatever amount after insurance the row states. */
+export function computeTemporaryPayrollTotals(row: TemporaryAmounts) {
+  const grossPay = sumOf(row.earnings)
+  const personalInsuranceTotal = sumOf(row.personalInsurance)
+  const otherDeductionTotal = sumOf(row.otherDeductions)
+  const deductionTotal = roundCents(personalInsuranceTotal + otherDeductionTotal)
   return {
     grossPay,
     personalInsuranceTotal,
     otherDeductionTotal,
     deductionTotal,
-    netPay: roundCents((preTaxNetPay ?? grossPay) - deductionTotal),
-    employerTotal: sumOf(employerInsurance),
+    netPay: roundCents(grossPay - deductionTotal),
+    employerTotal: sumOf(row.employerInsurance),
+  }
+}
+
+export function computeTemporaryPayrollRowTotals(row: TemporaryRowContent): TemporaryPayrollTotals {
+  const { earnings, personalInsurance, otherDeductions, employerInsurance, preTaxNetPay } = row
+  const plain = computeTemporaryPayrollTotals(row)
+
+  // A stated amount is after insurance already; only the housing fund may be left to deduct.
+  const isStated = preTaxNetPay !== null
+  const housingToDeduct = row.netHousingIncluded === false ? (personalInsurance.housing ?? 0) : 0
+  const deductionTotal = isStated
+    ? roundCents(plain.otherDeductionTotal + housingToDeduct)
+    : plain.deductionTotal
+  const areDeductionsComplete =
+    isComplete(otherDeductions) &&
+    (isStated ? isHousingBasisSettled(row) : isComplete(personalInsurance))
+  return {
+    ...plain,
+    deductionTotal,
+    netPay: roundCents((preTaxNetPay ?? plain.grossPay) - deductionTotal),
     personalTax: roundCents(otherDeductions.personalTax ?? 0),
     complete: {
       grossPay: isComplete(earnings),
@@ -153,7 +165,7 @@ export function temporaryInsuranceAmount(
   return amounts[kind] ?? null
 }
 
-function isHousingBasisSettled(row: Omit<TemporaryPayrollRow, 'totals'>) {
+function isHousingBasisSettled(row: TemporaryRowContent) {
   const { housing } = row.personalInsurance
   if (row.netHousingIncluded || housing === 0) return true
   return housing === null ? row.coverage.housing === false : row.netHousingIncluded === false

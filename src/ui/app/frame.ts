@@ -1,6 +1,6 @@
 /** Which module, and what inside it, the window shows. */
 
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import type { WorksheetSummary } from '../../shared/worksheets/worksheets.ts'
 import {
   APP_MODULES,
@@ -42,6 +42,7 @@ export const showsTownshipWorksheet = computed(
 )
 /** The school-hired payroll stands in place of a worksheet. */
 export const showsTemporaryPayroll = ref(false)
+export const temporaryPayrollPage = shallowRef<{ confirmLeave(): Promise<boolean> } | null>(null)
 watch(hasTemporaryStaff, (isOn) => {
   showsTemporaryPayroll.value &&= isOn
 })
@@ -65,12 +66,20 @@ export function isWorksheetPageOpened(): boolean {
   )
 }
 
-export function switchModule(key: ModuleKey): void {
-  if (!isCurrent(key)) enterModule(key)
+/** False when the user stays with what is not saved yet. */
+export async function confirmLeaveTemporaryPayroll(): Promise<boolean> {
+  return !showsTemporaryPayroll.value || (temporaryPayrollPage.value?.confirmLeave() ?? true)
 }
 
-export function switchToPortalModule(): void {
-  switchModule('integration')
+export async function switchModule(key: ModuleKey): Promise<boolean> {
+  if (isCurrent(key)) return true
+  if (!(await confirmLeaveTemporaryPayroll())) return false
+  enterModule(key)
+  return true
+}
+
+export function switchToPortalModule(): Promise<boolean> {
+  return switchModule('integration')
 }
 
 export function enterModule(key: ModuleKey): void {
@@ -83,14 +92,15 @@ export function enterModule(key: ModuleKey): void {
   if (first) void showWorksheet(first)
 }
 
-export function selectModuleWorksheet(worksheet: WorksheetSummary): void {
+export async function selectModuleWorksheet(worksheet: WorksheetSummary): Promise<void> {
+  if (!(await confirmLeaveTemporaryPayroll())) return
   showsTemporaryPayroll.value = false
   void showWorksheet(worksheet)
 }
 
 export function showLookupWorksheet(worksheet: WorksheetSummary): void {
   chosenModule.value = 'lookups'
-  selectModuleWorksheet(worksheet)
+  void selectModuleWorksheet(worksheet)
 }
 
 export function openTemporaryPayroll(): void {

@@ -19,7 +19,7 @@ import {
   session,
 } from '../state/index.ts'
 import { closeWorksheet, loadWorkflows, workflows } from '../worksheets/index.ts'
-import { currentModule, enterModule } from './frame.ts'
+import { confirmLeaveTemporaryPayroll, currentModule, enterModule } from './frame.ts'
 
 const USERNAME_KEY = 'salary-system:login-username'
 
@@ -73,6 +73,7 @@ async function afterLogin(): Promise<void> {
 }
 
 export async function logout(): Promise<void> {
+  if (!(await confirmLeaveTemporaryPayroll())) return
   if (pushQueueRunning.value) {
     showToast('warning', '正在向一体化系统推送，请等推送结束后再退出登录')
     return

@@ -43,23 +43,25 @@ export function showError(error: unknown, fallback: string): void {
 
 interface Confirmation {
   title: string
-  message: string
+  message: string | VNode
   /** What the button does: “删除 3 条记录”, not “确定”. */
   deed: string
   /** Something is gone afterwards. */
   isRemoval?: boolean
   /** `error` for the gravest questions. */
-  kind?: 'warning' | 'error'
+  kind?: 'info' | 'warning' | 'error'
+  /** Where “取消” would not say what is kept. */
+  cancel?: string
 }
 
 /** True only when the user pressed the deed's button; closing the box or Esc changes nothing. */
 export function confirmDeed(confirmation: Confirmation): Promise<boolean> {
-  const { title, message, deed, isRemoval, kind = 'warning' } = confirmation
+  const { title, message, deed, isRemoval, kind = 'warning', cancel = '取消' } = confirmation
   return ElMessageBox.confirm(message, title, {
     type: kind,
     confirmButtonText: deed,
     confirmButtonType: isRemoval ? 'danger' : 'primary',
-    cancelButtonText: '取消',
+    cancelButtonText: cancel,
     // Neither an Enter typed too far nor a click beside the box may answer it.
     autofocus: false,
     closeOnClickModal: false,
@@ -69,7 +71,7 @@ export function confirmDeed(confirmation: Confirmation): Promise<boolean> {
   )
 }
 
-interface TextQuestion extends Omit<Confirmation, 'kind'> {
+interface TextQuestion extends Omit<Confirmation, 'kind' | 'cancel'> {
   placeholder?: string
   isSecret?: boolean
   /** Why this text will not do; the box then stays open. */

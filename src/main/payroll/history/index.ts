@@ -10,6 +10,7 @@ export {
   assertHistoryPeriodWritable,
   currentHistoryUnitKey,
   findHistoryPeriod,
+  listHistoryPeriodRows,
   listHistorySalaryPeriodsForUnit,
   refreshHistorySalaryPeriodSummary,
 } from './periods.ts'

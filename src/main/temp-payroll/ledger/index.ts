@@ -1,3 +1,19 @@
+export { findOverlapsWithActiveStaff, loadActiveStaffIdentitiesForMonth } from './active-staff.ts'
+export { registerTemporaryLedgerIpc } from './ipc.ts'
 export { loadTemporaryPayrollRecords } from './records.ts'
+export { saveTemporaryPayrollVersion } from './save.ts'
 export { createTemporaryPayrollTables } from './schema.ts'
-export { findTemporaryPayrollPeriod, readTemporaryPayrollUnitContext } from './versions.ts'
+export { parseStoredJsonObject } from './stored-json.ts'
+export {
+  assertTemporaryPayrollEditable,
+  assertTemporaryPayrollMonthEditable,
+  findEditableTemporaryPayrollPeriod,
+  findTemporaryPayrollPeriod,
+  getTemporaryPayrollVersion,
+  guessCurrentTemporaryPayrollPeriod,
+  listTemporaryPayrollPeriodVersions,
+  parseYearMonthKey,
+  readTemporaryPayrollUnitContext,
+  type TemporaryPayrollPeriodRow,
+} from './versions.ts'
+export { getTemporaryPayrollLedgerView } from './view.ts'

@@ -1,5 +1,5 @@
-import { parseJsonRecord } from '../../../shared/json.ts'
 import { roundCents } from '../../../shared/money.ts'
+import { isLedgerAmount } from '../../../shared/temp-payroll/fields.ts'
 import { COVERAGE_KEYS } from '../../../shared/temp-payroll/insurance-kinds.ts'
 import {
   computeTemporaryPayrollRowTotals,
@@ -9,11 +9,10 @@ import {
   type TemporaryPayrollRow,
 } from '../../../shared/temp-payroll/row.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import type { Connection, Row } from '../../app/database/index.ts'
+import { type Connection, insertRow, type Row } from '../../app/database/index.ts'
+import { parseStoredJsonObject } from './stored-json.ts'
 
 type AmountSources = TemporaryPayrollRow['amountSources']
-
-const LARGEST_AMOUNT = Number.MAX_SAFE_INTEGER / 100
 
 /** The rows of one version. A damaged amount is refused rather than read as 0. */
 export function loadTemporaryPayrollRecords(
@@ -26,6 +25,54 @@ export function loadTemporaryPayrollRecords(
     WHERE period_id = ?
     ORDER BY row_index, id`
   return db.all(sql, [periodId]).map(rowOfRecord)
+}
+
+export function insertTemporaryPayrollRecord(
+  db: Connection,
+  periodId: number,
+  row: TemporaryPayrollRow,
+) {
+  const { grossPay, deductionTotal, netPay, employerTotal } = row.totals
+  insertRow(db, 'temporary_payroll_records', {
+    period_id: periodId,
+    row_index: row.rowIndex,
+    name: row.name,
+    id_card: row.idCard,
+    department: row.department,
+    job_title: row.jobTitle,
+    business_type: row.businessType,
+    bank_name: row.bankName,
+    bank_account: row.bankAccount,
+    tax_income_category: row.taxIncomeCategory,
+    remark: row.remark,
+    ...amountColumns(row),
+    ...coverageColumns(row),
+    gross_pay: grossPay,
+    deduction_total: deductionTotal,
+    net_pay: netPay,
+    employer_total: employerTotal,
+    insurance_only: Number(grossPay === 0 && employerTotal > 0),
+    amount_sources_json: JSON.stringify(row.amountSources),
+    pre_tax_net_pay: row.preTaxNetPay,
+    net_housing_included: row.netHousingIncluded === null ? null : Number(row.netHousingIncluded),
+  })
+}
+
+function amountColumns(row: TemporaryAmounts): Row {
+  const record: Row = {}
+  for (const [group, columns] of Object.entries(TEMPORARY_AMOUNT_COLUMNS)) {
+    const amounts: Record<string, number | null> = row[group as keyof TemporaryAmounts]
+    for (const [key, column] of Object.entries(columns)) record[column] = amounts[key] ?? 0
+  }
+  return record
+}
+
+function coverageColumns({ coverage }: TemporaryPayrollRow): Row {
+  const knownBits = COVERAGE_KEYS.map((key, bit) => (coverage[key] === null ? 0 : 1 << bit))
+  return {
+    ...Object.fromEntries(COVERAGE_KEYS.map((key) => [`coverage_${key}`, Number(coverage[key])])),
+    coverage_known_mask: knownBits.reduce((mask, bit) => mask | bit),
+  }
 }
 
 function rowOfRecord(record: Row): TemporaryPayrollRow {
@@ -57,9 +104,9 @@ function rowOfRecord(record: Row): TemporaryPayrollRow {
 }
 
 function readAmountSources(record: Row): Partial<AmountSources> {
-  const sources = parseJsonRecord(toTrimmedText(record.amount_sources_json) || '{}')
+  const sources = parseStoredJsonObject(record.amount_sources_json, '临时工资金额来源')
   const isKnown = (source: unknown) => TEMPORARY_AMOUNT_SOURCES.some((known) => known === source)
-  if (!sources || !Object.values(sources).every(isKnown))
+  if (!Object.values(sources).every(isKnown))
     throw new Error('临时工资金额来源标记无效，请核实数据后重试')
   return sources as AmountSources
 }
@@ -98,7 +145,7 @@ function readCoverage(record: Row) {
 
 function readPreTaxNetPay({ pre_tax_net_pay: stored }: Row) {
   if (stored === null) return null
-  if (typeof stored === 'number' && stored >= 0 && stored <= LARGEST_AMOUNT) return stored
+  if (isLedgerAmount(stored)) return stored
   throw new Error('已存扣险后税前金额无效，请核查原记录')
 }
 

@@ -6,7 +6,7 @@ import {
   type WorksheetDefinition,
   worksheetColumnType,
 } from '../../../shared/worksheets/worksheets.ts'
-import type { WorkbookSheet } from '../../workbooks/index.ts'
+import { hasLostDigits, type WorkbookSheet } from '../../workbooks/index.ts'
 import { headerKey, importColumnMap } from './headers.ts'
 import type { FileCell, FileRow } from './values.ts'
 
@@ -19,10 +19,6 @@ const AMOUNT_FIELDS: ReadonlySet<string> = new Set([
 /** They decide where a row of pay goes. */
 const ROUTING_FIELDS = ['工资批次编码', '备注一']
 
-/** Excel keeps 15 digits of a number; an identity number beyond that has lost its end. */
-const FIRST_NUMBER_WITH_LOST_DIGITS = 1e15
-/** So the same number stands in a csv file that Excel has saved. */
-const TEXT_WITH_LOST_DIGITS = /^\d(\.\d+)?E\+(1[5-9]|[2-9]\d)$/i
 const DECIMAL_NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(E[+-]?\d\d?)?$/i
 
 /** Reads the rows of a sheet and gathers every cell that would come in as something else. */
@@ -129,12 +125,6 @@ export class CellReader {
 
 export function isAmountOfPay({ name }: WorksheetColumn, worksheetName: string): boolean {
   return AMOUNT_FIELDS.has(name) && isPayWorksheetName(worksheetName)
-}
-
-function hasLostDigits(value: unknown, text: string | null): boolean {
-  return typeof value === 'number'
-    ? value >= FIRST_NUMBER_WITH_LOST_DIGITS
-    : text !== null && TEXT_WITH_LOST_DIGITS.test(text.trim())
 }
 
 /** Without its commas "1.000,50" or "1,50" would be another amount. */

@@ -1,0 +1,2 @@
+export { registerTemporaryImportIpc } from './ipc.ts'
+export { resolveImportFolderFileName } from './source-path.ts'

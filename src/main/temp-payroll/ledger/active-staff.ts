@@ -1,0 +1,62 @@
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { listSalaryTablePeople, type SalaryRow } from '../../../shared/payroll/salary-people.ts'
+import { type Period, samePeriod } from '../../../shared/periods.ts'
+import { findTemporaryRowsOverlappingActiveStaff } from '../../../shared/temp-payroll/people.ts'
+import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
+import type { Connection } from '../../app/database/index.ts'
+import { findHistoryPeriod } from '../../payroll/history/index.ts'
+import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
+import {
+  detectCurrentSalaryTablesPeriod,
+  EmptySalaryTablesError,
+} from '../../worksheets/salary/index.ts'
+import { parseYearMonthKey } from './versions.ts'
+
+interface Person {
+  name: string
+  idCard: string
+}
+
+/** Whoever stands in both payrolls would be paid and insured twice. */
+export function findOverlapsWithActiveStaff(
+  db: Connection,
+  periodKey: string,
+  rows: readonly TemporaryRowContent[],
+) {
+  const { idCards, names } = loadActiveStaffIdentitiesForMonth(db, periodKey)
+  return findTemporaryRowsOverlappingActiveStaff(rows, idCards, names)
+}
+
+export function loadActiveStaffIdentitiesForMonth(db: Connection, periodKey: string) {
+  const period = parseYearMonthKey(periodKey)
+  const people = salaryTablesHold(period) ? currentPeople(db) : archivedPeople(db, period)
+  return {
+    idCards: new Set(people.map(({ idCard }) => normalizeIdCardKey(idCard)).filter(Boolean)),
+    names: new Set(people.map(({ name }) => name.trim()).filter(Boolean)),
+  }
+}
+
+function salaryTablesHold(period: Period) {
+  try {
+    return samePeriod(detectCurrentSalaryTablesPeriod(), period)
+  } catch (error) {
+    if (error instanceof EmptySalaryTablesError) return false
+    throw error
+  }
+}
+
+function currentPeople(db: Connection): Person[] {
+  const worksheet = getWorksheetByName('在职工资')
+  const rows = db.all<SalaryRow>(`SELECT * FROM ${tableNameOf(worksheet)} ORDER BY id`)
+  return listSalaryTablePeople({ worksheet, rows })
+}
+
+function archivedPeople(db: Connection, period: Period): Person[] {
+  return db.all<Person>(
+    `
+    SELECT name, id_card AS idCard
+    FROM history_salary_records
+    WHERE period_id = ? AND salary_type_id = 'local-active'`,
+    [findHistoryPeriod(db, period)?.id ?? null],
+  )
+}

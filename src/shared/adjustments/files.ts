@@ -1,0 +1,9 @@
+export interface ExcelFileRequest {
+  title?: string
+  multi?: boolean
+}
+
+export interface ExcelFileChoice {
+  filePath: string
+  fileName: string
+}

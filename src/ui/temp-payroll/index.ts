@@ -1,0 +1,3 @@
+import { defineAsyncComponent } from 'vue'
+
+export const TemporaryPayrollPage = defineAsyncComponent(() => import('./TemporaryPayrollPage.vue'))

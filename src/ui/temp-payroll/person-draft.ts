@@ -1,0 +1,74 @@
+/** A person while being edited. */
+
+import { roundCents } from '../../shared/money.ts'
+import {
+  amountOf,
+  copyLedgerRow,
+  isLedgerAmount,
+  setAmount,
+  TEMPORARY_AMOUNT_FIELDS,
+  type TemporaryAmountField,
+  zeroFilledLedgerRow,
+} from '../../shared/temp-payroll/fields.ts'
+import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
+
+export interface PersonDraft {
+  /** An empty amount counts 0. */
+  person: TemporaryRowContent
+  isNew: boolean
+  period: string
+  textAtOpening: string
+  /** The user has typed or cleared 扣五险后个税前金额. */
+  isNetPayTouched: boolean
+}
+
+export function beginDraft(row: TemporaryRowContent, period: string, isNew: boolean): PersonDraft {
+  const person = copyLedgerRow(row)
+  // An empty box is quicker to type into than one that holds 0.00.
+  for (const field of TEMPORARY_AMOUNT_FIELDS)
+    setAmount(person, field, amountOf(row, field) || null)
+  return { person, isNew, period, textAtOpening: textOf(person), isNetPayTouched: false }
+}
+
+export function hasChanges({ person, textAtOpening }: PersonDraft): boolean {
+  return textOf(person) !== textAtOpening
+}
+
+/** While 基本工资 and 其他工资 are the only earnings, the amount after insurance is their sum. */
+export function changeEditorAmount(
+  person: TemporaryRowContent,
+  field: TemporaryAmountField,
+  amount: number | null,
+) {
+  setAmount(person, field, amount)
+  const isFollowed = field.key === 'basicSalary' || field.key === 'otherSalary'
+  if (!isFollowed || !person.netHousingIncluded || hasFurtherEarnings(person)) return
+  const { basicSalary, otherSalary } = person.earnings
+  person.preTaxNetPay = roundCents((basicSalary ?? 0) + (otherSalary ?? 0))
+}
+
+/** The net pay would come from an amount that the user never saw stop following the earnings. */
+export function isNetPayLeftBehind({ person, isNew, isNetPayTouched }: PersonDraft): boolean {
+  return isNew && !isNetPayTouched && hasFurtherEarnings(person)
+}
+
+export function findDraftFault({ person, period }: PersonDraft): string | undefined {
+  if (!person.name.trim()) return '请填写姓名。'
+  const wrong = TEMPORARY_AMOUNT_FIELDS.find(
+    (field) => !isLedgerAmount(amountOf(person, field) ?? 0),
+  )
+  if (wrong) return `${wrong.label}请填写有效的非负金额，未核实的金额可以留空。`
+  if (!isLedgerAmount(person.preTaxNetPay ?? 0))
+    return '扣五险后个税前金额请填写有效的非负金额，未核实可以留空。'
+  return /^\d{4}-(0[1-9]|1[0-2])$/.test(period) ? undefined : '请选择工资所属月份'
+}
+
+function hasFurtherEarnings({ earnings }: TemporaryRowContent) {
+  return [earnings.allowance, earnings.performance, earnings.overtime, earnings.backPay].some(
+    Boolean,
+  )
+}
+
+function textOf(person: TemporaryRowContent) {
+  return JSON.stringify(zeroFilledLedgerRow(person))
+}
