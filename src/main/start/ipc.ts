@@ -13,6 +13,7 @@ import { registerImportWatcherIpc } from '../import-folder/index.ts'
 import { registerInvoiceIpc } from '../invoices/index.ts'
 import { registerHistoryIpc } from '../payroll/history/index.ts'
 import { registerHistorySyncIpc } from '../payroll/history-sync/index.ts'
+import { registerPayrollMonthIpc } from '../payroll/month/index.ts'
 import { registerPayrollOutputsIpc } from '../payroll/outputs/index.ts'
 import { registerPerformancePayrollIpc } from '../payroll/performance/index.ts'
 import { registerSalaryPrintIpc } from '../payroll/printing/index.ts'
@@ -63,6 +64,7 @@ export function registerAppIpc() {
   registerTemporaryLedgerIpc()
   registerTemporaryImportIpc()
   registerAdjustmentsIpc()
+  registerPayrollMonthIpc()
   registerImportWatcherIpc()
   registerReimbursementIpc()
   registerInvoiceIpc()

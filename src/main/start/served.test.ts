@@ -20,7 +20,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'open-external',
     'save-recording',
   ],
-  'monthly-payroll': ['archive-run', 'cancel-month-close', 'export-salary-excel', 'get-run-report'],
   'personal-tax': ['generate-import'],
   'reimbursement:integration': ['save-direct-payment-sync'],
   'reimbursement:invoice': [

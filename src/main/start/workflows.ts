@@ -1,16 +1,29 @@
+import type { MonthlyPayrollWorkflowInput } from '../../shared/payroll/input.ts'
+import {
+  GENERATE_WORKFLOW_KEY,
+  GENERATE_WORKFLOW_NAME,
+  PREPROCESS_WORKFLOW_KEY,
+  PREPROCESS_WORKFLOW_NAME,
+} from '../../shared/payroll/month.ts'
+import {
+  runMonthlyPayrollGenerateWorkflow,
+  runMonthlyPayrollPreprocess,
+} from '../payroll/month/index.ts'
 import type { WorkflowRegistryEntry } from '../worksheets/workflows/index.ts'
 
 export const WORKFLOW_REGISTRY: readonly WorkflowRegistryEntry[] = [
   {
-    key: 'monthly-payroll.preprocess',
-    name: '月度工资报账预处理',
+    key: PREPROCESS_WORKFLOW_KEY,
+    name: PREPROCESS_WORKFLOW_NAME,
     module: '工资报账',
-    status: 'blocked',
+    status: 'ready',
+    run: (input) => runMonthlyPayrollPreprocess(input as MonthlyPayrollWorkflowInput),
   },
   {
-    key: 'monthly-payroll.generate',
-    name: '月度工资报账汇总生成',
+    key: GENERATE_WORKFLOW_KEY,
+    name: GENERATE_WORKFLOW_NAME,
     module: '工资报账',
-    status: 'blocked',
+    status: 'ready',
+    run: (input) => runMonthlyPayrollGenerateWorkflow(input as MonthlyPayrollWorkflowInput),
   },
 ]

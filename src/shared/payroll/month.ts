@@ -1,15 +1,30 @@
-/** What the month page is answered: by its two workflows and by the close. */
+/** What the month's two workflows work on, and what they and the close answer. */
 
 import type { Period } from '../periods.ts'
 import type { WorkflowResult } from '../worksheets/workflows.ts'
+import type { NormalizedMonthlyPayrollInput } from './input.ts'
 import type { PayrollReportSnapshot } from './report.ts'
 import type { MonthlyPayrollRun } from './runs.ts'
+import type { ParsedMonthlySources, ParsedSalaryWorkbook, TaxAmounts } from './sources.ts'
 import type { SalaryWriteBackPreview, WriteBackSummary } from './write-back.ts'
 
 export const PREPROCESS_WORKFLOW_KEY = 'monthly-payroll.preprocess'
 export const PREPROCESS_WORKFLOW_NAME = '月度工资报账预处理'
 export const GENERATE_WORKFLOW_KEY = 'monthly-payroll.generate'
 export const GENERATE_WORKFLOW_NAME = '月度工资报账汇总生成'
+
+/** The month's files, read and checked. `salary` has the month's tax applied. */
+export interface MonthSources extends ParsedMonthlySources {
+  input: NormalizedMonthlyPayrollInput
+  period: Period
+  /** Of the files, taken before they were read. */
+  sourceHash: string
+  /** The salary workbook as its file has it. */
+  receivedSalary?: ParsedSalaryWorkbook
+  /** `salary` again, but only where it is the month's authority. */
+  workbook?: ParsedSalaryWorkbook
+  taxes: TaxAmounts
+}
 
 export interface MonthlyPayrollWorkflowResult extends WorkflowResult {
   /** The differences that wait for the user; the same input with this token writes them. */

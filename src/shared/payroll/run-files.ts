@@ -28,6 +28,8 @@ export type RunOutputPathMember = Extract<
   `${string}${'Import' | 'Backpay'}Path`
 >
 
+export type RunOutputPaths = Partial<Record<RunOutputPathMember, string>>
+
 export type RunOutputMaterial = Pick<
   PayrollReportSnapshot,
   'sheets' | 'salaryImportSheets' | 'retiredSalaryImportSheets'
@@ -108,11 +110,19 @@ export interface RunImportFileItem {
   reason?: string
 }
 
-export type RunImportFiles = Partial<Record<RunOutputPathMember, string>> & {
+export type RunImportFiles = RunOutputPaths & {
   runId: number
   outputDir: string
   items: RunImportFileItem[]
   message: string
+}
+
+/** The import files that a run or a snapshot names, and nothing else of it. */
+export function outputPathsOf(
+  holder: Partial<Record<RunOutputPathMember, string | null>>,
+): RunOutputPaths {
+  const paths = Object.values(RUN_OUTPUT_FILES).map(({ member }) => [member, holder[member]])
+  return Object.fromEntries(paths.filter(([, file]) => file))
 }
 
 export function describeRunImportFiles(items: readonly RunImportFileItem[]): string {

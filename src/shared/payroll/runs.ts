@@ -3,21 +3,27 @@ import type { DataSourceMode } from './input.ts'
 import type { PortalPushStatus, PushFileResult, SalaryReviewStatus } from './push.ts'
 import type { PayrollReconciliation, PayrollReportSnapshot } from './report.ts'
 
+export const RUN_TOTALS = [
+  'activeCount',
+  'survivorCount',
+  'retiredHousingCount',
+  'salaryTotal',
+  'withholdingTotal',
+  'taxTotal',
+  'actualPay',
+  'activeActualPay',
+  'survivorActualPay',
+  'retiredHousingActualPay',
+  'retiredHousing',
+] as const
+
+/** The head counts and amounts by which a run is listed. */
+export type RunTotals = Record<(typeof RUN_TOTALS)[number], number>
+
 /** The stored result of one generation of a month. */
-export interface MonthlyPayrollRun extends Period {
+export interface MonthlyPayrollRun extends Period, RunTotals {
   id: number
   unitFullName: string
-  activeCount: number
-  survivorCount: number
-  retiredHousingCount: number
-  salaryTotal: number
-  withholdingTotal: number
-  taxTotal: number
-  actualPay: number
-  activeActualPay: number
-  survivorActualPay: number
-  retiredHousingActualPay: number
-  retiredHousing: number
   sourceSalaryPath: string | null
   sourceSocialPath: string | null
   sourceTaxPath: string | null

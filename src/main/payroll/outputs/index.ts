@@ -1,4 +1,6 @@
 export { writeRunOutputFile } from './files.ts'
 export { registerPayrollOutputsIpc } from './ipc.ts'
+export { buildMonthReport, type MonthReport } from './month-report.ts'
 export { regenerateRunImportFiles } from './regenerate.ts'
+export { findArchiveCopies } from './report-view.ts'
 export { buildIntegratedSalaryImportSheets } from './salary-import.ts'

@@ -2,8 +2,12 @@ import { requests } from '../../../shared/requests/index.ts'
 import { handle } from '../../app/requests/index.ts'
 import { prepareMonthlyPayrollSalaryPush } from './prepare-push.ts'
 import { ensureMonthlyPayrollImportFiles } from './regenerate.ts'
+import { getMonthlyPayrollRunReport } from './report-view.ts'
+import { exportSalaryTablesWorkbook } from './salary-export.ts'
 
 export function registerPayrollOutputsIpc() {
+  handle(requests.getMonthlyPayrollRunReport, (id) => getMonthlyPayrollRunReport(Number(id)))
+  handle(requests.exportSalaryExcel, exportSalaryTablesWorkbook)
   handle(requests.exportMonthlyPayrollImportFiles, (id) =>
     ensureMonthlyPayrollImportFiles(Number(id)),
   )

@@ -3,8 +3,14 @@ export {
   rescheduleFinalDeductionsForRun,
 } from './final-deductions.ts'
 export { fingerprintReportSheets, fingerprintSalaryScopeSheets } from './fingerprints.ts'
+export {
+  clearOutdatedRunPaths,
+  deleteRunGeneratedFiles,
+  NO_OUTPUT_PATHS,
+} from './generated-files.ts'
 export { registerPayrollRunsIpc } from './ipc.ts'
 export { listMonthlyPayrollRunListItems, listMonthlyPayrollRuns } from './list.ts'
+export { persistMonthlyPayrollRun } from './persist.ts'
 export { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from './push-results.ts'
 export { mapMonthlyPayrollRunRow } from './run-row.ts'
 export { loadSalaryImportTemplateRow, salaryImportHeaders } from './salary-import-template.ts'
@@ -13,6 +19,9 @@ export {
   findSameMonthlyPayrollRun,
   getMonthlyPayrollRunById,
   isMonthlyPayrollMonthArchived,
+  listRunsOfMonth,
+  logRunSnapshots,
   recordRunSalaryTablesFingerprint,
   updateRunOutputPaths,
+  updateRunReportSnapshot,
 } from './store.ts'

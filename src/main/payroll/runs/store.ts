@@ -1,9 +1,14 @@
 import { existsSync } from 'node:fs'
 import { parseJsonRecord } from '../../../shared/json.ts'
-import { assertRunDeletableWithFinalDeductions } from '../../../shared/payroll/final-deductions.ts'
+import {
+  assertRunDeletableWithFinalDeductions,
+  preserveFinalDeductionResults,
+} from '../../../shared/payroll/final-deductions.ts'
 import { normalizeDataSourceMode } from '../../../shared/payroll/input.ts'
+import type { PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
 import { RUN_OUTPUT_FILES, type RunOutputFileKind } from '../../../shared/payroll/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import type { Period } from '../../../shared/periods.ts'
 import { type Connection, getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
 import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
@@ -17,6 +22,16 @@ export function getMonthlyPayrollRunById(id: number): MonthlyPayrollRun | null {
     [id],
   )
   return row ? mapMonthlyPayrollRunRow(row) : null
+}
+
+/** With their snapshots, the newest first. */
+export function listRunsOfMonth(db: Connection, { year, month }: Period): MonthlyPayrollRun[] {
+  const sql = `
+    SELECT ${RUN_COLUMNS}, report_snapshot
+    FROM monthly_payroll_runs
+    WHERE year = ? AND month = ?
+    ORDER BY created_at DESC, id DESC`
+  return db.all(sql, [year, month]).map(mapMonthlyPayrollRunRow)
 }
 
 /** The month's newest run with the same sheets that is not outdated, closed or not. */
@@ -96,6 +111,37 @@ export function updateRunOutputPaths(
   if (columns.length) updateRow(db, 'monthly_payroll_runs', id, Object.fromEntries(columns))
 }
 
+/** The final deductions in the stored snapshot stay. */
+export function updateRunReportSnapshot(
+  db: Connection,
+  id: number,
+  snapshot: PayrollReportSnapshot,
+) {
+  const stored = db.get<{ snapshot: string | null }>(
+    'SELECT report_snapshot AS snapshot FROM monthly_payroll_runs WHERE id = ?',
+    [id],
+  )
+  updateRow(db, 'monthly_payroll_runs', id, {
+    report_snapshot: preserveFinalDeductionResults(stored?.snapshot, snapshot),
+  })
+}
+
+/** Keeps the rows of the runs in the batch, as they are now. */
+export function logRunSnapshots(
+  db: Connection,
+  batchId: number,
+  action: 'update' | 'archive' | 'cancel-archive' | 'delete',
+  runs: readonly { id: number }[],
+) {
+  logTableSnapshot(db, {
+    batchId,
+    tableName: 'monthly_payroll_runs',
+    action,
+    whereSql: 'id IN (SELECT value FROM json_each(?))',
+    params: [JSON.stringify(runs.map(({ id }) => id))],
+  })
+}
+
 /** Puts the run into the recycle bin. Its files stay, and so does the back-pay ledger. */
 export function deleteMonthlyPayrollRun(id: number): Promise<boolean> {
   return transact((db) => {
@@ -112,13 +158,7 @@ export function deleteMonthlyPayrollRun(id: number): Promise<boolean> {
       reason: '删除工资报账历史记录',
       meta: { id },
     })
-    logTableSnapshot(db, {
-      batchId,
-      tableName: 'monthly_payroll_runs',
-      action: 'delete',
-      whereSql: 'id = ?',
-      params: [id],
-    })
+    logRunSnapshots(db, batchId, 'delete', [{ id }])
     db.run('DELETE FROM monthly_payroll_runs WHERE id = ?', [id])
     return true
   })

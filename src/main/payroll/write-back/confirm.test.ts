@@ -226,7 +226,10 @@ test("the plain recompute runs inside the close's transaction and outdates nothi
   await transact((db) => {
     db.run('UPDATE 在职工资 SET 补扣工资 = 0')
     db.run('UPDATE 其他工资 SET 补发工资 = 30, 代扣工资 = 10')
-    recomputeSalaryTablesAfterBackpayReset(db)
+    recomputeSalaryTablesAfterBackpayReset(
+      db,
+      db.all<{ id: number }>('SELECT id FROM 其他工资').map(({ id }) => id),
+    )
   })
   assert.deepEqual(activeRows()[1], [null, null, 0, 500])
   assert.deepEqual(business.table('SELECT 应发工资小计, 实发合计 FROM 其他工资'), [[830, 820]])

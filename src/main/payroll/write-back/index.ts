@@ -24,6 +24,7 @@ export { readSalaryImportScope, saveSalaryImportScope } from './import-scope.ts'
 export { compareSalaryRowsWithTable, planWorkbookWriteBack } from './plans.ts'
 export { listPreviousMonthPushReminders } from './push-reminders.ts'
 export {
+  type ActualPayTotal,
   recomputeOtherSalaryTotals,
   recomputeSalaryTablesAfterBackpayReset,
   salaryTableActualPayTotal,

@@ -14,22 +14,27 @@ import {
 } from '../../../shared/payroll/write-back-updates.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, runInTransaction, updateRow } from '../../app/database/index.ts'
-import { loadConfirmedInsuranceArrears, loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
+import { loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
 
 export interface ActualPayTotal {
   rowCount: number
   actualPayTotal: number
 }
 
-/** For the month close and its cancel, inside their transaction. Outdates no run. */
-export function recomputeSalaryTablesAfterBackpayReset(db: Connection) {
+/**
+ * For the month close and its cancel, inside their transaction. Outdates no run. Of 其他工资 only
+ * the named rows are recomputed: the others may hold a survivor's amount from the workbook.
+ */
+export function recomputeSalaryTablesAfterBackpayReset(
+  db: Connection,
+  survivorRowIds: readonly number[] = [],
+) {
   runInTransaction(db, () => {
-    const { updates } = computeActiveUpdates(loadSalaryTable('在职工资'), {
-      arrears: loadConfirmedInsuranceArrears(),
-    })
+    // Without arrears: they could not be found in a 补扣工资 that has just been zeroed.
+    const { updates } = computeActiveUpdates(loadSalaryTable('在职工资'), { arrears: [] })
     writeSalaryRowUpdates(db, updates)
     recomputeOtherSalaryTotals(db, '退休工资')
-    recomputeOtherSalaryTotals(db, '其他工资')
+    recomputeOtherSalaryTotals(db, '其他工资', survivorRowIds)
   })
 }
 
@@ -37,6 +42,7 @@ export function recomputeSalaryTablesAfterBackpayReset(db: Connection) {
 export function recomputeOtherSalaryTotals(
   db: Connection,
   worksheetName: '退休工资' | '其他工资',
+  onlyRowIds?: readonly number[],
 ): ActualPayTotal {
   const table = loadSalaryTable(worksheetName)
   if (!hasField(table, '证件号码') || !hasField(table, '实发合计'))
@@ -44,6 +50,7 @@ export function recomputeOtherSalaryTotals(
   const totalsOf = totalsCalculator(table.worksheet)
   const updates = groupCurrentRowsByPerson(table.rows)
     .flatMap(({ rows }) => rows)
+    .filter(({ id }) => onlyRowIds?.includes(id) ?? true)
     .map((before) => ({ worksheetName, before, values: totalsOf(before) }))
   runInTransaction(db, () => writeSalaryRowUpdates(db, updates))
   return salaryTableActualPayTotal(worksheetName)

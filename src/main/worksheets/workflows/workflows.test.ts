@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { type WorkflowResult, workflowSuccessResult } from '../../../shared/worksheets/workflows.ts'
-import { WORKFLOW_REGISTRY } from '../../start/workflows.ts'
 import { listLookupFailures } from './failures.ts'
 import type { WorkflowRegistryEntry } from './registry.ts'
 import { runRegisteredWorkflow, runWorkflow } from './runner.ts'
@@ -19,11 +18,12 @@ function trial(result: WorkflowResult): WorkflowRegistryEntry {
 }
 
 test('only a ready workflow runs', async () => {
-  await assert.rejects(runRegisteredWorkflow(WORKFLOW_REGISTRY, 'trial', {}), {
+  const registry = [{ key: 'later', name: '试算', module: '测试', status: 'blocked' }] as const
+  await assert.rejects(runRegisteredWorkflow(registry, 'trial', {}), {
     message: '未找到工作流：trial',
   })
-  await assert.rejects(runRegisteredWorkflow(WORKFLOW_REGISTRY, 'monthly-payroll.generate', {}), {
-    message: '月度工资报账汇总生成 规则未完成，暂不允许执行',
+  await assert.rejects(runRegisteredWorkflow(registry, 'later', {}), {
+    message: '试算 规则未完成，暂不允许执行',
   })
 })
 

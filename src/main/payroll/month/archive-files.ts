@@ -1,0 +1,158 @@
+/** Moves a month's files into its folder, and finds them there again. */
+
+import { existsSync, mkdirSync, readFileSync, rmSync, unlinkSync } from 'node:fs'
+import path from 'node:path'
+import { archiveFileName } from '../../../shared/payroll/archive-names.ts'
+import {
+  RUN_OUTPUT_FILES,
+  type RunOutputFileKind,
+  type RunOutputPathMember,
+} from '../../../shared/payroll/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
+import { renamePatiently, replaceFile } from '../../app/files.ts'
+import { isInsideOrEqual, tempRootPath } from '../../app/instance/index.ts'
+import { logFileOperation } from '../../worksheets/operations/index.ts'
+
+export interface Archive {
+  batchId: number
+  folder: string
+  /** The day of the close, as 20250331. */
+  date: string
+}
+
+export interface ArchiveMove {
+  label: string
+  sourcePath: string
+  targetPath: string
+}
+
+interface RunFile {
+  label: string
+  sourcePath?: string | null
+  /** Whose name the file takes, if not its own. */
+  namedAfter?: string | null
+  /** Where the run's snapshot names the file. */
+  member?: RunOutputPathMember | 'sourceSalaryOriginalPath'
+}
+
+const ARCHIVED_OUTPUTS: RunOutputFileKind[] = [
+  'insurance',
+  'salary',
+  'backpay',
+  'voucher',
+  'retiredSalary',
+  'retiredBackpay',
+]
+
+/** Answers the files that lie in the folder now, those that an earlier attempt moved included. */
+export async function moveRunFilesToArchive(run: MonthlyPayrollRun, archive: Archive) {
+  const earlierMoves = listCompletedArchiveMoves(await getDatabase(), run)
+  const archived: (RunFile & { targetPath: string })[] = []
+  for (const file of listRunFiles(run)) {
+    const { label, sourcePath, namedAfter } = file
+    if (!sourcePath) continue
+    if (existsSync(sourcePath)) {
+      const name = archiveFileName(label, archive.date, path.basename(namedAfter || sourcePath))
+      const targetPath = uniqueFilePathInDir(archive.folder, name)
+      await moveArchiveFile(archive.batchId, { label, sourcePath, targetPath })
+      archived.push({ ...file, targetPath })
+    } else {
+      const earlier = earlierMoves.find((m) => m.sourcePath === sourcePath && m.label === label)
+      if (earlier && existsSync(earlier.targetPath)) archived.push({ ...file, ...earlier })
+    }
+  }
+  return archived
+}
+
+/** The newest first, and each file once. What was moved before a close was given up is left out. */
+export function listCompletedArchiveMoves(db: Connection, period: Period): ArchiveMove[] {
+  const moves = db.all<ArchiveMove>(
+    `
+    SELECT file_label AS label, file_path AS sourcePath, target_path AS targetPath
+    FROM file_operation_logs AS log
+    JOIN operation_batches AS batch ON batch.id = log.batch_id
+    WHERE log.action = 'move-to-archive' AND file_path <> '' AND target_path <> ''
+      AND batch.kind = 'monthly-payroll.archive-month' AND batch.target_name = ?
+      AND batch.id > (
+        SELECT IFNULL(MAX(id), 0)
+        FROM operation_batches
+        WHERE kind = 'monthly-payroll.cancel-incomplete' AND target_name = batch.target_name)
+    ORDER BY log.id DESC`,
+    [payrollPeriodKey(period)],
+  )
+  const byFile = Map.groupBy(moves, ({ label, sourcePath }) => `${label}\0${sourcePath}`)
+  return Array.from(byFile.values(), ([newest]) => newest)
+}
+
+/** 清单.json, 清单_2.json, 清单_3.json … */
+export function uniqueFilePathInDir(folder: string, fileName: string): string {
+  const { name, ext } = path.parse(fileName)
+  let file = path.join(folder, fileName)
+  for (let number = 2; existsSync(file); number++)
+    file = path.join(folder, `${name}_${number}${ext}`)
+  return file
+}
+
+/** The copy is whole or not there, whenever the program ends. */
+export function copyWholeFile(source: string, target: string) {
+  mkdirSync(path.dirname(target), { recursive: true })
+  replaceFile(target, readFileSync(source))
+}
+
+function listRunFiles(run: MonthlyPayrollRun): RunFile[] {
+  const original = run.reportSnapshot?.sourceSalaryOriginalPath
+  return [
+    {
+      label: '原始工资表',
+      sourcePath: original,
+      namedAfter: run.sourceSalaryPath,
+      member: 'sourceSalaryOriginalPath',
+    },
+    { label: original ? '写入个税工资表' : '工资表', sourcePath: run.sourceSalaryPath },
+    { label: '社保', sourcePath: run.sourceSocialPath },
+    { label: '个税', sourcePath: run.sourceTaxPath },
+    ...ARCHIVED_OUTPUTS.map((kind) => {
+      const { label, member } = RUN_OUTPUT_FILES[kind]
+      return { label, member, sourcePath: run[member] }
+    }),
+  ]
+}
+
+/** The log comes first: a file moved just before a power cut must still be found. */
+async function moveArchiveFile(batchId: number, { label, sourcePath, targetPath }: ArchiveMove) {
+  const move = { batchId, filePath: sourcePath, targetPath, fileLabel: label }
+  await transact((db) => logFileOperation(db, { ...move, action: 'move-to-archive' }))
+  try {
+    // After a switch back the month works on a version's own copy, which the version still needs.
+    if (isInsideOrEqual(sourcePath, tempRootPath('source-versions')))
+      copyWholeFile(sourcePath, targetPath)
+    else moveFile(sourcePath, targetPath)
+  } catch (cause) {
+    const sql = 'DELETE FROM file_operation_logs WHERE batch_id = ? AND target_path = ?'
+    await transact((db) => db.run(sql, [batchId, targetPath]))
+    throw new Error(
+      `“${path.basename(sourcePath)}”没有归档，月结尚未完成。请确认该文件没有打开、磁盘还有空间，然后重新月结`,
+      { cause },
+    )
+  }
+}
+
+function moveFile(source: string, target: string) {
+  try {
+    renamePatiently(source, target)
+  } catch {
+    copyArchiveFileAndRemoveSource(source, target)
+  }
+}
+
+function copyArchiveFileAndRemoveSource(source: string, target: string) {
+  copyWholeFile(source, target)
+  try {
+    unlinkSync(source)
+  } catch (error) {
+    rmSync(target, { force: true })
+    throw error
+  }
+}

@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { test } from 'node:test'
+import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
+import {
+  closeMonth,
+  generateMonth,
+  listRuns,
+  prepareMonth,
+  runGenerate,
+  runPreprocess,
+} from '../../../../tests/support/month.ts'
+import { inventSchool, SCHOOL_UNIT } from '../../../../tests/support/school.ts'
+import { SALARY_WRITEBACK_CLASSIFICATION_KIND } from '../../../shared/payroll/insurance-arrears.ts'
+
+const LAST_DAY = { now: '2025-03-31T16:00:00' }
+
+const cancel = (core: TestCore, id: number) =>
+  core.request('monthly-payroll:cancel-month-close', id)
+const exportFiles = (core: TestCore, id: number) =>
+  core.request('monthly-payroll:export-import-files', id)
+const namesOf = (files: string[]) => files.map((file) => path.basename(file))
+
+async function readTables(core: TestCore) {
+  const tables = ['在职工资', '退休工资', '其他工资'].map((name) =>
+    core.sql(`SELECT * FROM ${name}`),
+  )
+  return (await Promise.all(tables)).flat().map(({ md_updated_at: _, ...row }) => row)
+}
+
+function readSources({ instance: { importFolder } }: TestCore) {
+  const names = readdirSync(importFolder).filter((name) => name.endsWith('.xlsx'))
+  return names.map((name) => [name, readFileSync(path.join(importFolder, name), 'base64')])
+}
+
+/** Lets the close fail at its first write of this kind. */
+async function failClose(core: TestCore, id: number, write: string) {
+  await core.sql(`CREATE TRIGGER fail BEFORE ${write} BEGIN SELECT RAISE(ABORT, '磁盘已满'); END`)
+  await assert.rejects(closeMonth(core, id))
+  await core.sql('DROP TRIGGER fail')
+}
+
+test('a month is closed, opened again and closed again', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const input = await prepareMonth(core)
+  const { run } = await generateMonth(core, input)
+  const [tables, sources] = [await readTables(core), readSources(core)]
+
+  const { files, archiveDir } = await closeMonth(core, run.id)
+  assert.deepEqual(
+    namesOf(files).map((name) => name.replace(/\d{14}/, '时间')),
+    [
+      '社保_20250331_社保费未申报汇总信息.xlsx',
+      '个税_20250331_个税计算表.xlsx',
+      '保险导入_20250331_保险导入_时间.xlsx',
+      '补发工资_20250331_补发工资_时间.xls',
+      '凭证_20250331_凭证_时间.xlsx',
+      '清单_20250331.json',
+    ],
+  )
+  assert.deepEqual(readdirSync(archiveDir).sort(), namesOf(files).sort())
+  assert.equal(JSON.parse(readFileSync(files[5], 'utf8')).totals.actualPay, 5370)
+  assert.deepEqual(await core.sql('SELECT 月份, 补扣工资, 实发合计 FROM 在职工资'), [
+    { 月份: 4, 补扣工资: 0, 实发合计: 4385 },
+  ])
+  assert.deepEqual(
+    await core.sql(
+      `SELECT MAX(values_json ->> '$.补扣工资') + 0 AS tax FROM history_salary_records`,
+    ),
+    [{ tax: 15 }],
+  )
+  assert.deepEqual((await closeMonth(core, run.id)).files, files)
+  for (const workflow of [runPreprocess, runGenerate])
+    assert.match((await workflow(core, input)).warnings[0], /2025年3月工资已月结/)
+
+  await core.sql(`UPDATE 退休工资 SET 姓名 = 姓名 || '改'`)
+  await assert.rejects(cancel(core, run.id), /退休工资在月结后已被修改/)
+  await core.sql(`UPDATE 退休工资 SET 姓名 = rtrim(姓名, '改')`)
+  await cancel(core, run.id)
+  assert.deepEqual([await readTables(core), readSources(core)], [tables, sources])
+  assert.equal(existsSync(archiveDir), false)
+  assert.deepEqual(await core.sql('SELECT id FROM history_salary_periods'), [])
+
+  await assert.rejects(closeMonth(core, run.id), /不能月结/)
+  const reused = await generateMonth(core, input)
+  assert.equal(reused.run.id, run.id)
+  assert.ok(existsSync(reused.report.voucherImportPath ?? ''))
+  const second = await closeMonth(core, run.id)
+
+  const [declarationCopy] = second.files
+  writeFileSync(input.socialSecurityWorkbookPath ?? '', '四月的申报')
+  await cancel(core, run.id)
+  assert.deepEqual(readdirSync(archiveDir), namesOf([declarationCopy]))
+  assert.equal(readFileSync(input.socialSecurityWorkbookPath ?? '', 'utf8'), '四月的申报')
+  assert.deepEqual(await readTables(core), tables)
+})
+
+test("a workbook's survivor amounts and its original outlive close and cancel", async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const school = inventSchool(43)
+  school.people[2].pay.住房补贴 = 850
+  school.people[42].pay.住房补贴 = 990
+  Object.assign(school.rows.其他工资[1], { 补发工资: 60, 应发工资小计: 960, 实发合计: 960 })
+  const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
+  const received = readFileSync(input.salaryWorkbookPath ?? '')
+  const { run } = await generateMonth(core, input)
+  assert.equal(run.survivorActualPay, 1840)
+  const [tables, sources] = [await readTables(core), readSources(core)]
+
+  for (let round = 0; round < 2; round++) {
+    const { files } = await closeMonth(core, run.id)
+    assert.deepEqual(namesOf(files).slice(0, 2), [
+      '原始工资表_20250331_2025年3月工资表.xlsx',
+      '写入个税工资表_20250331_2025年3月工资表.xlsx',
+    ])
+    assert.deepEqual(
+      files.slice(0, 2).map((file) => readFileSync(file).equals(received)),
+      [true, false],
+    )
+    assert.deepEqual(await core.sql('SELECT 实发合计 FROM 其他工资'), [
+      { 实发合计: 850 },
+      { 实发合计: 900 },
+    ])
+    await cancel(core, run.id)
+    assert.deepEqual([await readTables(core), readSources(core)], [tables, sources])
+    await exportFiles(core, run.id)
+  }
+})
+
+test('a close that stopped half-way is undone or repeated', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const input = await prepareMonth(core)
+  let { run } = await generateMonth(core, input)
+  const [tables, sources] = [await readTables(core), readSources(core)]
+  await assert.rejects(cancel(core, run.id), /缺少本机未完成月结的可靠留痕/)
+
+  const stops = [
+    `INSERT ON file_operation_logs WHEN NEW.file_label = '个税'`,
+    'UPDATE OF 月份 ON 其他工资',
+    'UPDATE OF archived_at ON monthly_payroll_runs',
+  ]
+  for (const write of stops) {
+    await failClose(core, run.id, write)
+    assert.equal((await listRuns(core))[0].canCancelIncompleteMonthClose, true)
+    assert.equal((await cancel(core, run.id)).isOutdated, true)
+    assert.deepEqual([await readTables(core), readSources(core)], [tables, sources])
+    run = (await generateMonth(core, input)).run
+  }
+
+  for (const write of stops) await failClose(core, run.id, write)
+  const { files, periodAdvance } = await closeMonth(core, run.id)
+  assert.equal(files.filter(existsSync).length, 6)
+  assert.deepEqual(periodAdvance?.worksheetRows[0], { worksheetName: '在职工资', rowCount: 0 })
+  assert.deepEqual(await core.sql('SELECT 月份 FROM 在职工资'), [{ 月份: 4 }])
+  await cancel(core, run.id)
+  assert.deepEqual([await readTables(core), readSources(core)], [tables, sources])
+})
+
+test("December closes with insurance arrears, and leaves a version's own copy in place", async () => {
+  await using core = await startTestCore({ now: '2025-12-31T16:00:00' })
+  const school = inventSchool(3, { year: 2025, month: 12 })
+  const input = await prepareMonth(core, { school })
+  const { name, idCard } = school.people[0]
+  const insurance = { pension: 80, annuity: 40, medical: 0, unemployment: 0 }
+  const classification = {
+    ...{ version: 1, unitName: SCHOOL_UNIT.unitFullName, period: '2025-12' },
+    ...{ sourceName: '补缴.xlsx', sourceSha256: 'a'.repeat(64) },
+    entries: [{ idCard, batchCode: '001', name, sourceRow: 2, amount: 120, insurance }],
+  }
+  await core.sql('UPDATE 在职工资 SET 补扣工资 = 120')
+  await core.sql(
+    'INSERT INTO operation_batches (kind, meta_json) VALUES (?, ?)',
+    SALARY_WRITEBACK_CLASSIFICATION_KIND,
+    JSON.stringify(classification),
+  )
+  await generateMonth(core, input)
+  const [{ copy }] = await core.sql(
+    `SELECT archive_path AS copy FROM monthly_payroll_source_versions WHERE kind = 'tax'`,
+  )
+  await core.sql('DELETE FROM monthly_payroll_runs')
+  const { run } = await generateMonth(core, { ...input, taxWorkbookPath: copy })
+  assert.deepEqual([run.taxTotal, run.activeActualPay], [15, 4250])
+
+  const { files, periodAdvance } = await closeMonth(core, run.id)
+  assert.deepEqual(periodAdvance?.to, { year: 2026, month: 1 })
+  assert.deepEqual(readFileSync(files[1]), readFileSync(copy))
+})

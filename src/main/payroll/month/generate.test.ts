@@ -1,0 +1,240 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { after, beforeEach, test } from 'node:test'
+import { read } from '@e965/xlsx'
+import { startTestCore } from '../../../../tests/support/core.ts'
+import {
+  generateMonth,
+  listRuns,
+  prepareMonth,
+  preprocessMonth,
+  runGenerate,
+  runPreprocess,
+  SAMPLE_DAY,
+} from '../../../../tests/support/month.ts'
+import { inventIdCard, inventSchool } from '../../../../tests/support/school.ts'
+import { sumMoney } from '../../../shared/money.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
+import { findReportSheet, type PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
+
+const core = await startTestCore({ now: SAMPLE_DAY })
+after(() => core.stop())
+beforeEach(async () => {
+  for (const table of ['runs', 'source_versions', 'identity_aliases'])
+    await core.sql(`DELETE FROM monthly_payroll_${table}`)
+  await core.sql(`DELETE FROM app_settings WHERE key LIKE 'monthly-payroll.salary-import-scope.%'`)
+  rmSync(outputFolder, { recursive: true, force: true })
+  await core.setNow(SAMPLE_DAY)
+})
+
+const outputFolder = path.join(core.instance.tempRoot, '工资报账')
+const rowsOf = (report: PayrollReportSnapshot, name: string) =>
+  findReportSheet(report, name)?.rows ?? []
+
+test('the sample month is confirmed, generated and reviewed', async () => {
+  const input = await prepareMonth(core)
+  const { payrollWriteReview: review } = await runPreprocess(core, input)
+  assert.deepEqual(
+    review?.rows.map((row) => [row.fieldName, row.oldValue, row.newValue]),
+    [
+      ['补扣工资', 0, 15],
+      ['代扣工资', 1325, 1340],
+      ['实发合计', 4385, 4370],
+    ],
+  )
+  assert.deepEqual(await core.sql('SELECT 实发合计 FROM 在职工资'), [{ 实发合计: 4385 }])
+  const confirmed = await runPreprocess(core, { ...input, payrollReviewToken: review?.token })
+  assert.equal(confirmed.messages[0], '月度工资报账预处理 执行完成，影响 14 行')
+  assert.deepEqual(confirmed.warnings, [])
+
+  const { run, report } = await generateMonth(core, input)
+  assert.equal(
+    report.message,
+    '已生成 8 张报表预览，并输出保险导入文件、补发工资文件、凭证导入文件',
+  )
+  assert.equal(report.reconciliation?.summary, '自动复核通过：6 项关卡已通过')
+  assert.match(run.voucherImportPath ?? '', /凭证_2025031009\d{4}\.xlsx$/)
+  assert.deepEqual(
+    [run.salaryTotal, run.withholdingTotal, run.taxTotal, run.actualPay, run.retiredHousing],
+    [5710, 1325, 15, 5370, 200],
+  )
+  assert.deepEqual(rowsOf(report, '自动生成').at(-1)?.slice(5), [
+    ...['合计', 6710, 6710, ''],
+    ...['合计', 5370, 5370],
+  ])
+  assert.deepEqual(
+    rowsOf(report, '工资汇总')[4],
+    [1, 3500, 10, 400, 300, 1500, 0, 1, 800, 200, 0, 0, 0],
+  )
+  assert.deepEqual(rowsOf(report, '五险一金')[15].slice(0, 3), [
+    '付五险一金、个税等（零余额）',
+    '',
+    3545,
+  ])
+  assert.deepEqual(
+    rowsOf(report, '报销凭证').map((row) => row.at(-1)),
+    [7, 4],
+  )
+  assert.deepEqual(await core.request('monthly-payroll:get-run-report', run.id), report)
+})
+
+test('back pay counts inside the basic salary, and both vouchers balance', async () => {
+  const input = await prepareMonth(core)
+  await core.sql('UPDATE 在职工资 SET 补发工资 = 500')
+  const { report } = await generateMonth(core, input)
+  const [, salary] = rowsOf(report, '报销凭证')
+  assert.deepEqual(salary.slice(2, 5), [7210, 1340, 5870])
+  assert.match(String(salary[8]), /^基本工资2660$/m)
+  const { columns = [], rows = [] } = findReportSheet(report, '凭证') ?? {}
+  const [number, debit, credit] = ['凭证号', '借方', '贷方'].map((word) =>
+    columns.findIndex((column) => column.includes(word)),
+  )
+  const vouchers = Map.groupBy(rows, (row) => row[number])
+  assert.equal(vouchers.size, 2)
+  for (const lines of vouchers.values()) {
+    const total = (column: number) => sumMoney(lines.map((line) => Number(line[column])))
+    assert.ok(total(debit) > 0)
+    assert.equal(total(debit), total(credit))
+  }
+})
+
+test('the same day reuses the run; another day replaces it and its files', async () => {
+  const input = await prepareMonth(core)
+  const first = await generateMonth(core, input)
+  const again = await generateMonth(core, input)
+  assert.equal(again.report.message, '本次报表内容无变化，未重新生成文件，已沿用上次输出结果')
+  assert.equal(again.report.voucherImportPath, first.run.voucherImportPath)
+
+  await core.setNow('2025-03-11T09:00:00')
+  await generateMonth(core, input)
+  const [current, old] = await listRuns(core)
+  assert.deepEqual(
+    [old.outdatedReason, old.voucherImportPath],
+    ['同月已重新生成工资报账结果', null],
+  )
+  assert.deepEqual(
+    [first.run, current].map((run) => existsSync(run.voucherImportPath ?? '')),
+    [false, true],
+  )
+})
+
+test('the declaration completes the run of the salary stage, which keeps its push', async () => {
+  const input = await prepareMonth(core)
+  const stage = await generateMonth(core, { ...input, socialSecurityWorkbookPath: undefined })
+  const oldFile = stage.run.payrollBackpayPath ?? ''
+  await core.request('monthly-payroll:update-push-status', stage.run.id, 'salary', 'success')
+  await assert.rejects(core.request('monthly-payroll:archive-run', stage.run.id), /社保文件未补齐/)
+
+  await core.sql(`
+    CREATE TRIGGER fail BEFORE UPDATE OF source_social_path ON monthly_payroll_runs
+    BEGIN SELECT RAISE(ABORT, '磁盘已满'); END`)
+  assert.equal((await runGenerate(core, input)).ok, false)
+  await core.sql('DROP TRIGGER fail')
+  assert.ok(existsSync(oldFile))
+
+  const { run, report } = await generateMonth(core, input)
+  assert.match(report.message, /；社保补齐，工资部分无变化/)
+  assert.deepEqual([run.id, run.salaryPushStatus], [stage.run.id, 'success'])
+  assert.deepEqual([oldFile, run.payrollBackpayPath ?? ''].map(existsSync), [false, true])
+})
+
+const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [
+  ['another month', (input) => Object.assign(input, { month: 2 }), /请切回2025年3月/],
+  [
+    'tables of another month',
+    () => core.sql('UPDATE 退休工资 SET 月份 = 2'),
+    /必须全部为2025年3月/,
+  ],
+  ['a damaged file', (input) => writeFileSync(input.taxWorkbookPath ?? '', 'PK\x03\x04坏'), /个税/],
+  ['a missing file', (input) => rmSync(input.taxWorkbookPath ?? ''), /个税文件不存在/],
+  [
+    'a file outside the business folders',
+    (input) => Object.assign(input, { taxWorkbookPath: import.meta.filename }),
+    /个税文件路径不在业务目录内/,
+  ],
+  [
+    'an expense',
+    () => core.sql('UPDATE 在职工资 SET 支出一 = 30'),
+    /「支出一\/二\/三」合计 30.00 元/,
+  ],
+  [
+    'earnings without a voucher line',
+    () => core.sql('UPDATE 在职工资 SET 绩效工资 = 100'),
+    /自动复核未通过[\s\S]*用途明细合计 金额不一致：源表 6,710.00，报表 6,810.00，差额 -100.00/,
+  ],
+  ['negative back pay', () => core.sql('UPDATE 在职工资 SET 补发工资 = -50'), /自动复核未通过/],
+]
+for (const [name, spoil, reason] of refusals)
+  test(`${name} gives a reason, and no run or file`, async () => {
+    const input = await prepareMonth(core)
+    await spoil(input)
+    const payrollReviewToken = (await runGenerate(core, input)).payrollWriteReview?.token
+    const { ok, warnings } = await runGenerate(core, { ...input, payrollReviewToken })
+    assert.match(warnings.join('\n'), reason)
+    assert.deepEqual([ok, await listRuns(core), existsSync(outputFolder)], [false, [], false])
+  })
+
+test("a workbook's changes and back pay reach the import files", async () => {
+  const school = inventSchool()
+  Object.assign(school.people[0].pay, { 薪级工资: 1565, 基本补发: -100, 绩效补发: 50 })
+  const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
+  const { warnings, messages } = await preprocessMonth(core, input)
+  assert.deepEqual(warnings, [])
+  assert.ok(messages.includes('实发核对：工资表 4,385.00 与 在职工资 4,385.00 一致'))
+
+  const { report } = await generateMonth(core, input)
+  assert.match(report.message, /工资导入文件、补发工资文件、凭证导入文件、工资表个税已直接回写$/)
+  assert.equal(report.reconciliation?.summary, '自动复核通过：7 项关卡已通过')
+  assert.deepEqual(rowsOf(report, '补发工资')[0].slice(5, 10), ['', 50, -100, '', -15])
+  assert.ok(report.salaryImportSheets?.[0].aoa[1].includes(1565))
+})
+
+test('a match by name waits for the user, and is remembered', async () => {
+  const school = inventSchool()
+  school.people[0].idCard = inventIdCard(1991, 7)
+  const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
+  const asked = await runPreprocess(core, input)
+  assert.equal(asked.warnings[0], '发现 1 条姓名唯一匹配，需要人工确认身份后继续。')
+  assert.equal(asked.monthlyPayrollWriteBack?.requiresIdentityConfirmation, true)
+
+  const { messages } = await preprocessMonth(core, { ...input, confirmIdentityFallback: true })
+  assert.match(messages.join('\n'), /已记住 1 条身份匹配关系/)
+  const { report } = await generateMonth(core, input)
+  assert.equal(rowsOf(report, '补发工资')[0][0], inventIdCard(1990, 0))
+})
+
+test('without its workbook a month is generated from the tables, and stored as such', async () => {
+  const input = await prepareMonth(core, { mode: 'salary-workbook' })
+  const { run } = await generateMonth(core, { ...input, salaryWorkbookPath: undefined })
+  assert.deepEqual([run.dataSourceMode, run.actualPay], ['integrated', 5370])
+})
+
+test('a run of an earlier version is shown with page counts, or from its files', async () => {
+  const { run, report } = await generateMonth(core, await prepareMonth(core))
+  const view = (): Promise<PayrollReportSnapshot> =>
+    core.request('monthly-payroll:get-run-report', run.id)
+  await core.sql(`
+    UPDATE monthly_payroll_runs
+    SET report_snapshot = json_remove(report_snapshot, '$.voucherPageCounts', '$.voucherImportPath')`)
+  assert.deepEqual(await view(), report)
+
+  await core.sql('UPDATE monthly_payroll_runs SET report_snapshot = NULL')
+  const restored = await view()
+  assert.deepEqual(
+    restored.sheets.map(({ name }) => name),
+    ['凭证', '保险导入', '补发工资', '工资类别'],
+  )
+  assert.deepEqual(rowsOf(restored, '补发工资'), rowsOf(report, '补发工资'))
+})
+
+test("a month's salary tables export to Excel, never over an earlier export", async () => {
+  await prepareMonth(core)
+  const exportMonth = () =>
+    core.request('monthly-payroll:export-salary-excel', { year: 2025, month: 3 })
+  await exportMonth()
+  const { filePath, sheetNames } = await exportMonth()
+  assert.equal(path.basename(filePath), '工资表_澄阜县实验小学_2025-03(2).xlsx')
+  assert.deepEqual(sheetNames, ['在职工资', '退休工资', '其他工资'])
+  assert.deepEqual(read(readFileSync(filePath)).SheetNames, sheetNames)
+})

@@ -1,0 +1,3 @@
+export { runMonthlyPayrollGenerateWorkflow } from './generate.ts'
+export { registerPayrollMonthIpc } from './ipc.ts'
+export { runMonthlyPayrollPreprocess } from './preprocess.ts'

@@ -1,0 +1,108 @@
+/** The steps with which both workflows begin: read the month's files, and bring the tables in line. */
+
+import { existsSync } from 'node:fs'
+import type { NormalizedMonthlyPayrollInput } from '../../../shared/payroll/input.ts'
+import type { MonthlyPayrollWorkflowResult, MonthSources } from '../../../shared/payroll/month.ts'
+import { applyTaxToParsedSalary } from '../../../shared/payroll/salary-summary.ts'
+import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/source-periods.ts'
+import { taxAmountsByIdCard } from '../../../shared/payroll/sources.ts'
+import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back.ts'
+import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-back-plan.ts'
+import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { workflowFailureResult } from '../../../shared/worksheets/workflows.ts'
+import { getDatabase, transact } from '../../app/database/index.ts'
+import { assertInsideBusinessRoots } from '../../app/instance/index.ts'
+import {
+  assertIntegratedTablesMatchPeriod,
+  parseSalaryWorkbook,
+  parseSocialSecurityWorkbook,
+  parseTaxWorkbook,
+} from '../sources/index.ts'
+import {
+  confirmSalaryDifferences,
+  recomputeOtherSalaryTotals,
+  SalaryDifferencePreviewError,
+  salaryTableActualPayTotal,
+  sourceFilesFingerprint,
+  splitSocialAndTaxForPeriod,
+} from '../write-back/index.ts'
+
+export async function readMonthSources(
+  input: NormalizedMonthlyPayrollInput,
+  period: Period,
+): Promise<MonthSources> {
+  const { salaryWorkbookPath, socialSecurityWorkbookPath: socialPath, taxWorkbookPath } = input
+  assertIntegratedTablesMatchPeriod(await getDatabase(), period)
+  assertSourceFiles({ 工资表: salaryWorkbookPath, 社保: socialPath, 个税: taxWorkbookPath })
+  const sourceHash = sourceFilesFingerprint(input)
+  const periodKey = payrollPeriodKey(period)
+  const [receivedSalary, socialSecurity, tax] = await Promise.all([
+    salaryWorkbookPath ? parseSalaryWorkbook(salaryWorkbookPath) : undefined,
+    socialPath ? parseSocialSecurityWorkbook(socialPath, periodKey) : undefined,
+    taxWorkbookPath ? parseTaxWorkbook(taxWorkbookPath) : undefined,
+  ])
+  validateMonthlyPayrollSourcePeriods(period, socialSecurity, tax)
+  const isWorkbookMode = input.dataSourceMode === 'salary-workbook'
+  const basis = isWorkbookMode ? receivedSalary : undefined
+  await splitSocialAndTaxForPeriod(periodKey, socialPath, tax, basis, socialSecurity)
+
+  const taxes = taxAmountsByIdCard(tax)
+  const salary =
+    receivedSalary && applyTaxToParsedSalary(receivedSalary, taxes, { clearTaxWhenMissing: !tax })
+  return {
+    input: { ...input, ...period },
+    period,
+    sourceHash,
+    receivedSalary,
+    salary,
+    workbook: isWorkbookMode ? salary : undefined,
+    socialSecurity,
+    tax,
+    taxes,
+  }
+}
+
+/** Stops with the list of differences, unless there are none or the input has that list's token. */
+export function writeBackSources(sources: MonthSources, activeWriteBackPlan?: SalaryWriteBackPlan) {
+  const { input, sourceHash, workbook, tax, taxes } = sources
+  return confirmSalaryDifferences(
+    taxes,
+    {
+      clearTaxWhenMissing: !tax,
+      recomputeBackpayInTaxCol: input.dataSourceMode === 'salary-workbook',
+    },
+    workbookDeductionTotalsByIdCard(workbook?.activePeople ?? []),
+    { input, sourceHash, activeWriteBackPlan },
+  )
+}
+
+/** A survivor's amount from the workbook stands only in the totals, which must then stay. */
+export function settleSurvivorAndRetiredTotals({ workbook }: MonthSources) {
+  return transact((db) => ({
+    survivor: workbook
+      ? salaryTableActualPayTotal('其他工资')
+      : recomputeOtherSalaryTotals(db, '其他工资'),
+    retired: recomputeOtherSalaryTotals(db, '退休工资'),
+  }))
+}
+
+/** The answer of a workflow that has failed, or that waits for the user to confirm differences. */
+export function stoppedResult(workflowName: string, error: unknown): MonthlyPayrollWorkflowResult {
+  if (error instanceof SalaryDifferencePreviewError)
+    return { ...refusedResult(error.message), payrollWriteReview: error.preview }
+  console.warn(`${workflowName} 执行失败`, error)
+  return workflowFailureResult(workflowName, error)
+}
+
+export function refusedResult(warning: string): MonthlyPayrollWorkflowResult {
+  return { ok: false, affectedRows: 0, messages: [], warnings: [warning] }
+}
+
+/** The paths come from the page, and the close will move these files. */
+function assertSourceFiles(paths: Record<string, string | undefined>) {
+  for (const [label, file] of Object.entries(paths)) {
+    if (!file) continue
+    assertInsideBusinessRoots(file, `${label}文件`)
+    if (!existsSync(file)) throw new Error(`${label}文件不存在：${file}，请重新放入该文件后重试`)
+  }
+}

@@ -1,0 +1,154 @@
+/** Builds a month's sheets from one reading of the salary tables, and reviews them. */
+
+import { formatMoneyZh } from '../../../shared/money.ts'
+import { writeVoucherAttachmentPages } from '../../../shared/payroll/attachment-pages.ts'
+import { buildRetiredBackpaySheet } from '../../../shared/payroll/backpay.ts'
+import { withoutChangeFiles } from '../../../shared/payroll/change-files.ts'
+import { scheduleFinalDeductionsIntoBackpaySheet } from '../../../shared/payroll/final-deductions.ts'
+import type { MonthSources } from '../../../shared/payroll/month.ts'
+import { computeMonthFigures, type MonthFigures } from '../../../shared/payroll/month-figures.ts'
+import {
+  buildMonthlyPayrollSheets,
+  buildWorkbookBackpayRows,
+} from '../../../shared/payroll/month-sheets.ts'
+import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/report.ts'
+import { runPayrollAutoReview } from '../../../shared/payroll/review.ts'
+import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources.ts'
+import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { now } from '../../app/clock.ts'
+import { getDatabaseSync } from '../../app/database/index.ts'
+import { writeLog } from '../../app/log/index.ts'
+import { readUnitSettings } from '../../app/settings/index.ts'
+import { fingerprintSalaryTableRows } from '../../worksheets/salary/index.ts'
+import { collectFinalDeductionResults } from '../runs/index.ts'
+import {
+  aggregateActiveSalary,
+  buildActiveBackpayRows,
+  buildActiveIdCardResolver,
+  buildRetiredBackpayRows,
+  listPreviousMonthPushReminders,
+  listRetiredHousingRows,
+  loadSalaryTablePeople,
+  loadSalaryTableRowsCache,
+  prepareActiveSalaryChangeFiles,
+  prepareRetiredHousingChangeFiles,
+  sumRetiredHousingTotals,
+  sumSalaryTableTotals,
+} from '../write-back/index.ts'
+import { countVoucherAttachmentPages } from './page-counts.ts'
+
+export type MonthReport = Awaited<ReturnType<typeof buildMonthReport>>
+type StoredMonth = ReturnType<typeof readStoredMonth>
+
+/** Writes nothing. Without an authoritative workbook the month is an integrated one. */
+export async function buildMonthReport(sources: MonthSources) {
+  const { input, period, workbook } = sources
+  const stored = readStoredMonth(sources)
+  const figures = computeMonthFigures({ ...sources, ...stored, today: now() })
+  const own = workbook
+    ? sheetsOfWorkbook(figures, workbook, sources, stored)
+    : sheetsOfTables(figures, period, stored)
+  const changes = buildChanges(sources, stored)
+
+  const uncounted = [...own.sheets, ...changes.sheets]
+  const salaryToPrint = {
+    salaryWorkbookPath: input.salaryWorkbookPath ?? '',
+    taxWorkbookPath: input.taxWorkbookPath,
+    integratedPeriod: workbook ? undefined : period,
+  }
+  const voucherPageCounts = await countVoucherAttachmentPages(
+    salaryToPrint,
+    uncounted,
+    'generation',
+  )
+  const sheets = writeVoucherAttachmentPages(uncounted, voucherPageCounts)
+  const reviewed = {
+    ...sources,
+    ...stored,
+    sheets,
+    dataSourceMode: input.dataSourceMode,
+    allowIdentityFallback: input.confirmIdentityFallback,
+  }
+  return {
+    ...changes,
+    sheets,
+    stored,
+    figures,
+    voucherPageCounts,
+    insuranceOutputAmounts: own.insuranceOutputAmounts,
+    reconciliation: runPayrollAutoReview(reviewed, now()),
+  }
+}
+
+function readStoredMonth({ input }: MonthSources) {
+  const startedAt = performance.now()
+  const cache = loadSalaryTableRowsCache()
+  const stored = {
+    cache,
+    fingerprint: fingerprintSalaryTableRows(Object.fromEntries(cache)),
+    unit: readUnitSettings(getDatabaseSync()),
+    tables: {
+      active: aggregateActiveSalary(undefined, cache),
+      retired: sumSalaryTableTotals('退休工资', cache),
+      other: sumSalaryTableTotals('其他工资', cache),
+    },
+    activePeople: loadSalaryTablePeople('在职工资', undefined, cache),
+    retiredHousing: sumRetiredHousingTotals(cache),
+    retiredRows: listRetiredHousingRows(cache),
+    resolveIdCard: buildActiveIdCardResolver(),
+  }
+  const tookMs = Math.round(performance.now() - startedAt)
+  writeLog('info', 'perf:generate', `快照+聚合读取 ${tookMs}ms（数据源 ${input.dataSourceMode}）`)
+  return stored
+}
+
+function sheetsOfWorkbook(
+  figures: MonthFigures,
+  workbook: ParsedSalaryWorkbook,
+  { tax, period }: MonthSources,
+  { resolveIdCard, retiredRows }: StoredMonth,
+): Pick<PayrollReportSnapshot, 'sheets' | 'insuranceOutputAmounts'> {
+  const backpayRows = buildWorkbookBackpayRows(workbook, tax, period, resolveIdCard)
+  return { sheets: buildMonthlyPayrollSheets(figures, backpayRows, retiredRows) }
+}
+
+function sheetsOfTables(figures: MonthFigures, period: Period, stored: StoredMonth) {
+  const { cache, unit, tables, retiredRows } = stored
+  if (tables.active.支出合计)
+    throw new Error(
+      `在职工资「支出一/二/三」合计 ${formatMoneyZh(tables.active.支出合计)} 元。这部分已从实发中扣除，但工资凭证还没有对应的代扣科目，生成的凭证会借贷不平。请先把这几列清零后生成，或联系维护人员配置该款项的入账科目。`,
+    )
+  const backpayRows = buildActiveBackpayRows(period, cache)
+  const sheets = buildMonthlyPayrollSheets(figures, backpayRows, retiredRows)
+  const { items } = collectFinalDeductionResults(getDatabaseSync(), unit.unitFullName)
+  return scheduleFinalDeductionsIntoBackpaySheet(
+    { ok: true, message: '', sheets },
+    items.map(({ result }) => result),
+    payrollPeriodKey(period),
+  )
+}
+
+/** What the portal has to be told beside the month's own files. */
+function buildChanges({ period, workbook }: MonthSources, { cache, unit }: StoredMonth) {
+  const [activeRawRows = [], retiredRawRows = []] = [cache.get('在职工资'), cache.get('退休工资')]
+  const active = workbook
+    ? withoutChangeFiles()
+    : prepareActiveSalaryChangeFiles({ period, unit, activeRawRows })
+  const retired = prepareRetiredHousingChangeFiles({ period, unit, retiredRawRows })
+  const retiredBackpay = buildRetiredBackpayRows(period, cache)
+  return {
+    sheets: [
+      active.reportSheet,
+      retired.reportSheet,
+      buildRetiredBackpaySheet(retiredBackpay.rows),
+    ].filter((sheet): sheet is ReportSheet => Boolean(sheet)),
+    activeChangeSheets: active.workbookSheets,
+    retiredChangeSheets: retired.workbookSheets,
+    warnings: [
+      ...active.warnings,
+      ...retired.warnings,
+      ...retiredBackpay.warnings,
+      ...listPreviousMonthPushReminders(period),
+    ],
+  }
+}
