@@ -1,3 +1,4 @@
+import { REIMBURSEMENT_PRINT_SETTING_KEYS } from '../../shared/reimbursement/print-settings.ts'
 import { requirePermission } from '../app/auth/index.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { getSetting, setSetting } from '../app/settings/index.ts'
@@ -6,21 +7,9 @@ import { assertUnitIsNotLocked } from '../unit/index.ts'
 const LOCKED_UNIT_KEYS = ['unit_name', 'unit_code']
 const UNIT_KEYS = [...LOCKED_UNIT_KEYS, 'unit_short']
 const PRINT_KEYS = [
-  'reportPrinterName',
-  'voucherPrinterName',
-  'voucherOffsetX',
-  'voucherOffsetY',
-  'reportOffsetX',
-  'reportOffsetY',
-  'reportMargin',
-  'reportScale',
-  'reportSideMargin',
-  'showA4Frame',
-  'layoutProfiles',
-  'travel.layout',
-  'travel.printer',
-  'travel.forms',
-].map((name) => `reimbursement.print.${name}`)
+  ...Object.values(REIMBURSEMENT_PRINT_SETTING_KEYS),
+  ...['layout', 'printer', 'forms'].map((name) => `reimbursement.print.travel.${name}`),
+]
 const SETTINGS_WHITELIST = [...UNIT_KEYS, ...PRINT_KEYS]
 
 export async function readReimbursementSetting(key: string): Promise<string> {

@@ -2,3 +2,11 @@ import { defineAsyncComponent } from 'vue'
 
 export const AccountSubjectList = defineAsyncComponent(() => import('./AccountSubjectList.vue'))
 export const BankAccountList = defineAsyncComponent(() => import('./BankAccountList.vue'))
+export const BatchPapers = defineAsyncComponent(() => import('./papers/BatchPapers.vue'))
+export const ReportPaper = defineAsyncComponent(() => import('./papers/ReportPaper.vue'))
+export {
+  loadReimbursementPrintSettings,
+  printerOptionLabel,
+  reimbursementPrintStore,
+} from './papers/print-store.ts'
+export { printReimbursementTab } from './papers/printing.ts'

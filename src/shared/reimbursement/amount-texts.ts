@@ -1,0 +1,61 @@
+/** How the reimbursement pages and papers write amounts. */
+
+import { integerToChineseCapital } from '../amount-in-words.ts'
+import { formatMoneyZh, roundMoney } from '../money.ts'
+import { readNumber } from '../numbers.ts'
+import { textOf } from './tables.ts'
+
+export function twoDecimalAmountText(amount: unknown): string {
+  return roundMoney(readNumber(amount) ?? 0).toFixed(2)
+}
+
+export function yuanAmountText(amount: unknown): string {
+  return `¥${twoDecimalAmountText(amount)}`
+}
+
+/** Without needless zeros, as 1200.5; nothing for 0. */
+export function compactAmountText(amount: unknown): string {
+  return String(roundMoney(readNumber(amount) ?? 0) || '')
+}
+
+export function accountingAmountText(amount: string | number): string {
+  const number = readAmount(amount)
+  return number === undefined ? String(amount) : `¥${formatMoneyZh(number)}`
+}
+
+/** Not the payroll's wording: this voucher has 整 after 角 too, and no 零元 before mere cents. */
+export function reimbursementAmountInCapitals(amount: string | number): string {
+  const number = readAmount(amount)
+  if (number === undefined) return String(amount)
+  const cents = Math.round(roundMoney(Math.abs(number)) * 100)
+  if (!cents) return '零元整'
+  const [yuan, jiao, fen] = [Math.floor(cents / 100), Math.floor(cents / 10) % 10, cents % 10]
+  return [
+    number < 0 ? '负' : '',
+    yuan ? `${integerInCapitals(yuan)}元` : '',
+    jiao ? `${integerToChineseCapital(jiao)}角` : '',
+    !jiao && yuan && fen ? '零' : '',
+    fen ? `${integerToChineseCapital(fen)}分` : '整',
+  ].join('')
+}
+
+export function isAmountHeader(header: string): boolean {
+  return /金额|实际付款/.test(header)
+}
+
+export function importCellText(header: string, value: unknown): string {
+  return isAmountHeader(header) ? twoDecimalAmountText(value) : textOf(value)
+}
+
+function readAmount(amount: string | number) {
+  return readNumber(String(amount).replace(/[\s,¥￥]/g, ''))
+}
+
+/** Group by group: zeros at the end of a group are not spoken, so 101,000 is 壹拾万壹仟. */
+function integerInCapitals(number: number): string {
+  if (number < 1e4) return integerToChineseCapital(number)
+  const [size, unit] = number < 1e8 ? [1e4, '万'] : [1e8, '亿']
+  const rest = number % size
+  const head = integerInCapitals(Math.floor(number / size)) + unit
+  return rest ? head + (rest < size / 10 ? '零' : '') + integerInCapitals(rest) : head
+}

@@ -1,0 +1,31 @@
+import { printFontFamilyCss } from '../../../shared/print/fonts.ts'
+import type { VoucherPrintProfile } from '../../../shared/print/profiles.ts'
+import type { ReimbursementReportProfile } from '../../../shared/reimbursement/print-settings.ts'
+import { AREA_HEIGHTS_MM } from './report-pages.ts'
+
+const DEFAULT_FONTS = 'SimSun, "宋体", serif'
+
+export function reportPrintCssVariables(profile: ReimbursementReportProfile) {
+  return {
+    '--report-offset-x': mm(profile.offsetXmm),
+    '--report-offset-y': mm(profile.offsetYmm),
+    '--report-margin': mm(profile.marginTopBottomMm),
+    '--report-side-margin': mm(profile.marginSideMm),
+    '--report-scale': profile.scalePercent / 100,
+    '--report-font': printFontFamilyCss(profile.fontFamily, DEFAULT_FONTS),
+    '--report-area-height': mm(AREA_HEIGHTS_MM[profile.paper]),
+  }
+}
+
+export function voucherPrintCssVariables(profile: VoucherPrintProfile) {
+  return {
+    '--voucher-offset-x': mm(profile.offsetXmm),
+    '--voucher-offset-y': mm(profile.offsetYmm),
+    '--voucher-font': printFontFamilyCss(profile.fontFamily, DEFAULT_FONTS),
+  }
+}
+
+/** A box that is being typed in may hold no number for a moment. */
+function mm(length: number | null) {
+  return `${length ?? 0}mm`
+}
