@@ -11,6 +11,17 @@ export function amountInWords(amount: number): string {
   return `${sign}${integerToChineseCapital(Math.floor(cents / 100))}元${centsInWords(cents % 100)}`
 }
 
+/**
+ * As the payment lines of a printed voucher carry it. Unlike `amountInWords` it ends jiao with 整
+ * and has no 零 before a full group: 107000.5 is 壹拾万柒仟元伍角整.
+ */
+export function amountInChineseCapitals(amount: number): string {
+  const cents = Number.isFinite(amount) ? Math.round(Math.abs(roundMoney(amount)) * 100) : 0
+  const sign = amount < 0 && cents ? '负' : ''
+  const ending = cents % 100 > 0 && cents % 10 === 0 ? '整' : ''
+  return `${sign}${groupsInWords(Math.floor(cents / 100))}元${centsInWords(cents % 100)}${ending}`
+}
+
 export function integerToChineseCapital(number: number): string {
   let words = ''
   let isAfterZero = false
@@ -23,6 +34,14 @@ export function integerToChineseCapital(number: number): string {
     if (endsGroup) words += GROUP_UNITS[place / 4]
   }
   return words || '零'
+}
+
+function groupsInWords(number: number): string {
+  if (number < 1e4) return integerToChineseCapital(number)
+  const [size, unit] = number < 1e8 ? ([1e4, '万'] as const) : ([1e8, '亿'] as const)
+  const rest = number % size
+  const restInWords = rest ? (rest < size / 10 ? '零' : '') + groupsInWords(rest) : ''
+  return groupsInWords(Math.floor(number / size)) + unit + restInWords
 }
 
 function centsInWords(cents: number) {

@@ -13,7 +13,12 @@ export interface TestApp extends TestCore {
 export async function startTestApp(options: TestCoreOptions = {}): Promise<TestApp> {
   await preparePages()
   let window: BrowserMainWindow | undefined
-  const pageIsShown = () => window?.page.waitForURL(window.pageAddress)
+  let now = options.now
+
+  async function pageIsShown() {
+    await window?.page.waitForURL(window.pageAddress)
+    if (window && now) await setPageClock(window.page, now)
+  }
 
   const core = await driveCore(options, async (windowOptions, peer, root) => {
     window = await openMainWindow(windowOptions, {
@@ -41,9 +46,33 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
     get page() {
       return (window as BrowserMainWindow).page
     },
+    async setNow(text) {
+      now = text
+      await core.setNow(text)
+      await pageIsShown()
+    },
     async restart(changes) {
+      now = changes?.now ?? now
       await core.restart(changes)
       await pageIsShown()
     },
   }
+}
+
+/**
+ * From now on `new Date()` runs on from that local time, also after a reload. `Date.now()` stays:
+ * the pages measure waits with it, and Vue drops events when it goes back.
+ */
+async function setPageClock(page: Page, now: string) {
+  const shiftClock = (offsetMs: number) => {
+    globalThis.Date = new Proxy(Date, {
+      construct: (date, values) =>
+        Reflect.construct(date, values.length ? values : [Date.now() + offsetMs]),
+    })
+    // As after the machine has slept: the pages look at the clock again.
+    dispatchEvent(new Event('focus'))
+  }
+  const offsetMs = new Date(now).getTime() - Date.now()
+  await page.addInitScript(shiftClock, offsetMs)
+  await page.evaluate(shiftClock, offsetMs)
 }

@@ -58,7 +58,13 @@ export const tempPayrollRequests = {
     permission: 'payroll.view',
     sensitiveLevel: 'restricted',
   }),
-  exportCombinedPayrollReport: request<LaterRequest>('temporary-payroll:export-combined', {
+  exportCombinedPayrollReport: request<
+    (request: {
+      regularRunId?: number
+      schoolHireOutputId?: number
+      document: '凭证' | '报销凭证'
+    }) => { filePath: string }
+  >('temporary-payroll:export-combined', {
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,

@@ -2,7 +2,7 @@ import { reactive } from 'vue'
 import { showError, showToast } from '../kit/index.ts'
 import { readImportWatcherStatus } from '../notices/index.ts'
 import type { SettingsTabKey } from '../settings/index.ts'
-import { hasPermission, loadTemporaryStaffSwitch, worksheetNamed } from '../state/index.ts'
+import { hasPermission, loadTemporaryStaffSwitch, raiseRefreshKey, worksheetNamed } from '../state/index.ts'
 import { loadWorksheetRecords } from '../worksheets/index.ts'
 import { showLookupWorksheet } from './frame.ts'
 
@@ -27,6 +27,7 @@ export function useSettingsDialog() {
 }
 
 export async function onSettingsChanged(): Promise<void> {
+  raiseRefreshKey()
   if (hasPermission('payroll.edit'))
     await readImportWatcherStatus().catch((error) => showError(error, '读取导入状态失败'))
   await loadTemporaryStaffSwitch()

@@ -16,7 +16,7 @@ const POLL_MS = 5000
 const KEPT_WORKFLOW_NOTICES = 20
 const TOASTS_AT_ONCE = 8
 
-const importWatcher = shallowRef<ImportWatcherStatus>()
+export const importWatcher = shallowRef<ImportWatcherStatus>()
 const importWatcherLoading = ref(false)
 const workflowNotices = shallowRef<ImportNotice[]>([])
 

@@ -5,3 +5,8 @@ export {
   saveReportPrintProfile,
   saveVoucherPrintProfile,
 } from './save-profiles.ts'
+export { parsePrintPageRange, toPageRanges } from './page-range.ts'
+export { default as PrinterSelect } from './PrinterSelect.vue'
+export { default as PrintPreviewFrame } from './PrintPreviewFrame.vue'
+export { default as ReportLayoutFields } from './ReportLayoutFields.vue'
+export { default as VoucherLayoutFields } from './VoucherLayoutFields.vue'

@@ -11,6 +11,7 @@ export {
   worksheetDisplayName,
   worksheetsOfModule,
 } from './modules.ts'
+export { raiseRefreshKey, refreshKey } from './refresh-key.ts'
 export { hasPermission, LOGGED_OUT, session } from './session.ts'
 export {
   awaitsSummary,

@@ -1,0 +1,3 @@
+import { defineAsyncComponent } from 'vue'
+
+export const MonthlyPayrollPage = defineAsyncComponent(() => import('./MonthlyPayrollPage.vue'))

@@ -1,0 +1,34 @@
+import type { ReviewStatus } from '../../../shared/payroll/report.ts'
+
+/** What a tag says, and its colour. */
+export interface Tag {
+  label: string
+  type: 'success' | 'warning' | 'danger' | 'info'
+}
+
+const PUSH_TAGS: Record<string, Tag> = {
+  queued: { label: '推送中', type: 'warning' },
+  success: { label: '已推送', type: 'success' },
+  failed: { label: '推送失败', type: 'danger' },
+  'needs-repush': { label: '需重推', type: 'warning' },
+}
+
+const REVIEW_TAGS: Record<string, Tag> = {
+  passed: { label: '通过', type: 'success' },
+  failed: { label: '未通过', type: 'danger' },
+  warning: { label: '有提醒', type: 'warning' },
+}
+
+export function dataSourceTag(mode: string | undefined): Tag {
+  return mode === 'integrated'
+    ? { label: '本地工资数据', type: 'success' }
+    : { label: '工资表 Excel 兼容模式', type: 'warning' }
+}
+
+export function pushTag(status: string | undefined): Tag {
+  return PUSH_TAGS[status ?? ''] ?? { label: '未推送', type: 'info' }
+}
+
+export function reviewTag(status: ReviewStatus | undefined): Tag {
+  return REVIEW_TAGS[status ?? ''] ?? { label: '未复核', type: 'info' }
+}

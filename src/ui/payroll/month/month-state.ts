@@ -1,0 +1,230 @@
+/** The month on view: its runs, its source files and the report that is open. */
+
+import {
+  computed,
+  onMounted,
+  onUnmounted,
+  reactive,
+  ref,
+  shallowReactive,
+  shallowRef,
+  watch,
+} from 'vue'
+import type { DataSourceMode } from '../../../shared/payroll/input.ts'
+import type { PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
+import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
+import type { SourceFileVersion } from '../../../shared/payroll/sources.ts'
+import {
+  formatPeriodZh,
+  payrollPeriodKey,
+  periodOfDate,
+  samePeriod,
+} from '../../../shared/periods.ts'
+import { salaryApi } from '../../bridge.ts'
+import {
+  callInBackground,
+  errorMessage,
+  latestOnly,
+  showError,
+  showToast,
+} from '../../kit/index.ts'
+import { importWatcher } from '../../notices/index.ts'
+import { pushQueueRunning } from '../../portal/index.ts'
+import { hasPermission, refreshKey } from '../../state/index.ts'
+import { watchSyncChanges } from '../../sync/index.ts'
+import { readDataSourceMode } from './data-source-mode.ts'
+import { newestRunOf, viewedPeriodOf } from './runs.ts'
+import { type ChosenVersions, resolveSources } from './sources.ts'
+
+export type MonthState = ReturnType<typeof useMonthState>
+
+const CLOCK_TICK_MS = 60_000
+
+export function useMonthState() {
+  const currentMonth = useCurrentMonth()
+  /** "YYYY-MM". It does not follow the clock. */
+  const monthView = ref(payrollPeriodKey(currentMonth.value))
+  const period = computed(() => viewedPeriodOf(monthView.value, currentMonth.value))
+  const monthKey = computed(() => payrollPeriodKey(period.value))
+  const isCurrentMonth = computed(() => samePeriod(period.value, currentMonth.value))
+  const dataSourceMode = ref<DataSourceMode>('salary-workbook')
+
+  const allRuns = ref<MonthlyPayrollRunListItem[]>([])
+  const runsLoading = ref(true)
+  const runsFailure = ref('')
+  const selectedRunId = ref<number>()
+  const report = shallowRef<PayrollReportSnapshot>()
+  const runs = computed(() => allRuns.value.filter((run) => samePeriod(run, period.value)))
+  const newestRun = computed(() => newestRunOf(runs.value))
+  const displayedRun = computed(
+    () => runs.value.find(({ id }) => id === selectedRunId.value) ?? newestRun.value,
+  )
+  const isClosed = computed(() => runs.value.some(({ archivedAt }) => archivedAt))
+
+  const loadedVersions = shallowRef<SourceFileVersion[]>([])
+  const chosenVersions = ref<ChosenVersions>({})
+  // Until the new month's list has come, the old month's files must not count.
+  const versions = computed(() =>
+    loadedVersions.value.filter((version) => samePeriod(version, period.value)),
+  )
+  const sources = computed(() =>
+    resolveSources(versions.value, chosenVersions.value, importWatcher.value?.monthlyPayroll),
+  )
+
+  const isPreprocessing = ref(false)
+  const activities = shallowReactive(new Set<{ text: string }>())
+  const [runReads, versionReads, reportReads, modeReads] = Array.from({ length: 4 }, latestOnly)
+
+  /** A failure keeps the runs as they were, and is shown above them. */
+  async function reloadRuns(): Promise<void> {
+    const isLatest = runReads.begin()
+    runsLoading.value = true
+    try {
+      const answer = await callInBackground(salaryApi.listMonthlyPayrollRuns)
+      if (!isLatest()) return
+      allRuns.value = answer
+      runsFailure.value = ''
+      await reloadVersions()
+    } catch (error) {
+      if (isLatest()) runsFailure.value = errorMessage(error, '读取工资报账历史失败')
+    } finally {
+      if (isLatest()) runsLoading.value = false
+    }
+  }
+
+  async function reloadVersions() {
+    if (!hasPermission('payroll.edit')) return
+    const isLatest = versionReads.begin()
+    const { year, month } = period.value
+    try {
+      const answer = await callInBackground(salaryApi.listMonthlyPayrollSourceVersions, year, month)
+      if (isLatest()) loadedVersions.value = answer
+    } catch (error) {
+      console.warn('读取本月数据源版本失败', error)
+    }
+  }
+
+  async function reloadDataSourceMode() {
+    if (!hasPermission('payroll.edit')) return
+    const isLatest = modeReads.begin()
+    try {
+      const mode = await readDataSourceMode()
+      if (isLatest()) dataSourceMode.value = mode
+    } catch (error) {
+      showError(error, '读取月结业务配置失败')
+    }
+  }
+
+  function reload() {
+    return Promise.all([reloadRuns(), reloadDataSourceMode()])
+  }
+
+  /** Answers whether the report is now shown; otherwise the view stays as it was. */
+  async function openRunReport(run: MonthlyPayrollRun, announce = false): Promise<boolean> {
+    const isLatest = reportReads.begin()
+    try {
+      const answer = await callInBackground(salaryApi.getMonthlyPayrollRunReport, run.id)
+      if (!isLatest()) return false
+      if (!answer) {
+        if (announce) showToast('warning', '这条历史记录没有可查看的报表快照，且导出文件不存在')
+        return false
+      }
+      monthView.value = payrollPeriodKey(run)
+      showReport(answer, run.id)
+      if (announce) showToast('success', '已打开历史报表视图')
+      return true
+    } catch (error) {
+      if (isLatest()) showError(error, '读取历史报表失败')
+      return false
+    }
+  }
+
+  async function openNewestReport(): Promise<void> {
+    if (newestRun.value) await openRunReport(newestRun.value)
+  }
+
+  /** Without a report it closes the view. One that is still being read no longer counts. */
+  function showReport(shown?: PayrollReportSnapshot, runId?: number): void {
+    reportReads.begin()
+    selectedRunId.value = runId
+    report.value = shown
+  }
+
+  async function pickMonth(picked: string): Promise<void> {
+    showReport()
+    monthView.value = picked
+    await openNewestReport()
+  }
+
+  /** Says what the page is doing for as long as `work` takes. */
+  async function during<Result>(text: string, work: Promise<Result>): Promise<Result> {
+    const activity = { text }
+    activities.add(activity)
+    try {
+      return await work
+    } finally {
+      activities.delete(activity)
+    }
+  }
+
+  onMounted(async () => {
+    await reload()
+    if (!report.value && !isPreprocessing.value) await openNewestReport()
+  })
+  watch(refreshKey, reload)
+  watchSyncChanges(() => true, reload, console.warn)
+  watch(pushQueueRunning, (isRunning) => isRunning || reloadRuns())
+  watch(
+    monthKey,
+    () => {
+      chosenVersions.value = {}
+      void reloadVersions()
+    },
+    { flush: 'sync' },
+  )
+
+  return reactive({
+    monthView,
+    period,
+    monthKey,
+    title: computed(() => formatPeriodZh(period.value)),
+    isCurrentMonth,
+    isClosed,
+    isProcessable: computed(() => isCurrentMonth.value && !isClosed.value),
+    dataSourceMode,
+    runs,
+    runsLoading,
+    runsFailure,
+    newestRun,
+    displayedRun,
+    selectedRunId,
+    report,
+    versions,
+    chosenVersions,
+    sources,
+    /** From the scope box's yes until the generation that follows has ended. */
+    isPreprocessing,
+    activity: computed(() => [...activities].at(-1)?.text),
+    during,
+    reloadRuns,
+    openRunReport,
+    openNewestReport,
+    showReport,
+    pickMonth,
+  })
+}
+
+function useCurrentMonth() {
+  const currentMonth = shallowRef(periodOfDate(new Date()))
+  function lookAtClock() {
+    const today = periodOfDate(new Date())
+    if (!samePeriod(today, currentMonth.value)) currentMonth.value = today
+  }
+  const timer = setInterval(lookAtClock, CLOCK_TICK_MS)
+  addEventListener('focus', lookAtClock)
+  onUnmounted(() => {
+    clearInterval(timer)
+    removeEventListener('focus', lookAtClock)
+  })
+  return currentMonth
+}

@@ -1,0 +1,36 @@
+import { type InjectionKey, inject, provide } from 'vue'
+import { useMonthState } from './month-state.ts'
+import { usePrintSettings } from './print-settings.ts'
+import { usePrinting } from './printing.ts'
+import { useProcessing } from './processing.ts'
+import { useReportView } from './report-view.ts'
+import { useRunActions } from './run-actions.ts'
+
+type MonthPage = ReturnType<typeof createMonthPage>
+
+const MONTH_PAGE: InjectionKey<MonthPage> = Symbol('month page')
+
+/** All that the sections share. It lives as long as the page, so a logout forgets it. */
+export function provideMonthPage(): MonthPage {
+  const page = createMonthPage()
+  provide(MONTH_PAGE, page)
+  return page
+}
+
+export function useMonthPage(): MonthPage {
+  return inject(MONTH_PAGE) as MonthPage
+}
+
+function createMonthPage() {
+  const month = useMonthState()
+  const settings = usePrintSettings()
+  const view = useReportView(month, settings)
+  return {
+    month,
+    settings,
+    view,
+    processing: useProcessing(month),
+    runActions: useRunActions(month),
+    printing: usePrinting(month, view, settings),
+  }
+}

@@ -1,0 +1,110 @@
+/** Which files the month is made from, and what the page says of them. */
+
+import type { MonthlySourceDetection } from '../../../shared/import-folder/import-watcher.ts'
+import type { DataSourceMode } from '../../../shared/payroll/input.ts'
+import type {
+  SourceFileVersion,
+  SourcePeriodInspection,
+  SourceVersionKind,
+} from '../../../shared/payroll/sources.ts'
+
+export type ResolvedSources = Record<SourceVersionKind, { path?: string; name?: string }>
+/** The ids of the versions that the user has switched back to. */
+export type ChosenVersions = Partial<Record<SourceVersionKind, number>>
+
+/** A chosen version, else the file in the import folder, else the month's current version. */
+export function resolveSources(
+  versions: readonly SourceFileVersion[],
+  chosen: ChosenVersions,
+  detected: Partial<MonthlySourceDetection> = {},
+): ResolvedSources {
+  function resolve(kind: SourceVersionKind, path?: string, name?: string) {
+    const ofKind = versions.filter((version) => version.kind === kind)
+    const version =
+      ofKind.find(({ id }) => id === chosen[kind]) ??
+      (path ? undefined : ofKind.find(({ status }) => status === 'current'))
+    return version
+      ? { path: version.archivePath || version.filePath || undefined, name: version.fileName }
+      : { path, name }
+  }
+  return {
+    salary: resolve('salary', detected.salaryWorkbookPath, detected.salaryWorkbookName),
+    social: resolve(
+      'social',
+      detected.socialSecurityWorkbookPath,
+      detected.socialSecurityWorkbookName,
+    ),
+    tax: resolve('tax', detected.taxWorkbookPath, detected.taxWorkbookName),
+  }
+}
+
+export function processedItems({ social, tax }: ResolvedSources): string[] {
+  return ['工资', ...(social.path ? ['社保'] : []), ...(tax.path ? ['个税'] : [])]
+}
+
+export function sourceTagText(mode: DataSourceMode, sources: ResolvedSources): string {
+  return `${mode === 'salary-workbook' ? 'Excel' : '本地'}：${processedItems(sources).join('+')}`
+}
+
+export function sourceFileRows(mode: DataSourceMode, { salary, social, tax }: ResolvedSources) {
+  const rows = [
+    {
+      ...salary,
+      label: '工资表 Excel',
+      isRequired: false,
+      hint: salary.path
+        ? '检测到工资表，本月按 Excel 兼容模式校准本地工资数据'
+        : '未检测到工资表，本月按本地在职工资、退休工资、其他工资生成',
+    },
+    {
+      ...social,
+      label: '社保未申报汇总',
+      isRequired: true,
+      hint: social.path
+        ? '社保每月必办，已纳入本次最终候选结果'
+        : '社保每月必办；未补齐前只能生成阶段结果，不能月结',
+    },
+    { ...tax, label: '个税计算表', isRequired: false, hint: '未检测到时跳过个税扣款和补发工资' },
+  ]
+  return mode === 'salary-workbook' ? rows : rows.slice(1)
+}
+
+export interface ScopeRow {
+  item: string
+  finding: string
+  treatment: string
+  isSkipped?: boolean
+}
+
+/** What the scope box tells before anything runs. */
+export function scopeRows(
+  mode: DataSourceMode,
+  { salary, social, tax }: ResolvedSources,
+  inspection: SourcePeriodInspection,
+): ScopeRow[] {
+  const socialFinding = inspection.socialSecurity?.message || '已检测到社保未申报汇总'
+  const taxFinding = inspection.tax?.message || '已检测到个税文件'
+  return [
+    salaryScopeRow(mode, !!salary.path),
+    social.path
+      ? { item: '社保', finding: socialFinding, treatment: '生成社保报账' }
+      : { item: '社保', finding: '未检测到社保文件', treatment: '本次不报社保', isSkipped: true },
+    tax.path
+      ? { item: '个税', finding: taxFinding, treatment: '生成个税扣款' }
+      : { item: '个税', finding: '未检测到个税文件', treatment: '本次不报个税', isSkipped: true },
+  ]
+}
+
+function salaryScopeRow(mode: DataSourceMode, hasWorkbook: boolean): ScopeRow {
+  if (mode === 'salary-workbook' && hasWorkbook)
+    return {
+      item: '工资',
+      finding: '已检测到工资表 Excel，作为本月权威来源',
+      treatment: '先校准本地工资数据，再生成工资报账',
+    }
+  const finding =
+    mode === 'integrated'
+      ? '本地数据模式：使用本地在职工资/退休工资/其他工资'
+      : '未检测到工资表 Excel，使用本地在职工资/退休工资/其他工资'
+  return { item: '工资', finding, treatment: '按本地工资数据生成工资报账' }
+}
