@@ -2,7 +2,12 @@ import { reactive } from 'vue'
 import { showError, showToast } from '../kit/index.ts'
 import { readImportWatcherStatus } from '../notices/index.ts'
 import type { SettingsTabKey } from '../settings/index.ts'
-import { hasPermission, loadTemporaryStaffSwitch, raiseRefreshKey, worksheetNamed } from '../state/index.ts'
+import {
+  hasPermission,
+  loadTemporaryStaffSwitch,
+  raiseRefreshKey,
+  worksheetNamed,
+} from '../state/index.ts'
 import { loadWorksheetRecords } from '../worksheets/index.ts'
 import { showLookupWorksheet } from './frame.ts'
 

@@ -96,7 +96,7 @@ export function usePrintSettings() {
   function saveReportProfile(kind: ReportPrintKind, profile: ReportPrintProfile) {
     return save(
       withReportPrintProfile(settings.value, kind, paper.value, profile),
-      saveReportPrintProfile(settings.value.reportPrinterName, kind, paper.value, profile),
+      saveReportPrintProfile(settings.value, kind, paper.value, profile),
       '本次排版已预览，但设置未保存，请重试',
     )
   }
@@ -118,7 +118,7 @@ export function usePrintSettings() {
     const profile = { ...voucherLayout.value, ...change }
     await save(
       withVoucherPrintProfile(settings.value, 'salary', profile),
-      saveVoucherPrintProfile(settings.value.voucherPrinterName, 'salary', profile),
+      saveVoucherPrintProfile(settings.value, 'salary', profile),
       '凭证设置未保存，请重试',
     )
   }
