@@ -1,11 +1,12 @@
 import { join } from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
+import { portalScripts } from './scripts/portal-scripts.ts'
 import { OLDEST_BROWSER_VERSION } from './src/shell/find-browser.ts'
 
 export default defineConfig({
   root: join(import.meta.dirname, 'src/ui'),
-  plugins: [vue()],
+  plugins: [vue(), portalScripts()],
   build: {
     outDir: '../../dist',
     emptyOutDir: true,

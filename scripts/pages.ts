@@ -11,7 +11,7 @@ const project = resolve(import.meta.dirname, '..')
 const built = join(project, 'dist')
 const cache = join(project, 'node_modules', '.cache')
 const sourceFolders = ['src/ui', 'src/shared', 'resources/page-tips']
-const sourceFiles = ['vite.config.ts', 'package-lock.json']
+const sourceFiles = ['vite.config.ts', 'scripts/portal-scripts.ts', 'package-lock.json']
 const FINGERPRINT_FILE = 'sources.sha256'
 
 /** Builds the pages when they are older than their sources; one process at a time does. */

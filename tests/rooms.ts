@@ -8,6 +8,7 @@ export const CORE_ROOMS = [
 
   'sync',
 
+  'salary-initialization',
   'backup',
   'wipe',
   'import-folder',

@@ -21,3 +21,8 @@ export function isIdCard18(value: unknown): boolean {
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
+
+/** Puts an underscore for each sign that Windows allows in no file name. */
+export function withoutReservedSigns(name: string): string {
+  return name.replace(/[\\/:*?"<>|]/g, '_')
+}

@@ -45,7 +45,7 @@ export interface Shell {
   showOpenDialog(dialog: OpenDialog): Promise<string[]>
   showSaveDialog(dialog: SaveDialog): Promise<string | undefined>
 
-  /** Opens a file or folder with the system; answers the system's error text, empty on success. */
+  /** Opens a file, folder or web address with the system; answers the system's error text, empty on success. */
   openPath(path: string): Promise<string>
   readShortcut(file: string): Promise<Shortcut>
   writeShortcut(file: string, shortcut: Shortcut): Promise<void>

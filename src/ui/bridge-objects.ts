@@ -4,6 +4,8 @@ import type {
   InvoiceQueueItemResult,
   InvoiceQueueProgress,
 } from '../shared/invoices/intake.ts'
+import type { WebviewDownloadDoneEvent } from '../shared/portal/downloads.ts'
+import type { ViewEvent, WebviewOpenTabEvent } from '../shared/portal/views.ts'
 import {
   type GroupedApiMethods,
   groupedRequests,
@@ -26,9 +28,11 @@ export interface SalaryApi extends SalaryApiMethods {
   readonly appInstance: AppInstance
   /** Checks a typed diagnostics code; absent when the installation has none. */
   readonly diagnosticsCodeHash?: string
+  readonly portalOrigin: string
   onAutoSyncResult(callback: Callback): () => void
-  onWebviewDownloadDone(callback: Callback): () => void
-  onWebviewOpenTabRequest(callback: Callback): () => void
+  onWebviewEvent(callback: (event: ViewEvent & { webContentsId: number }) => void): () => void
+  onWebviewDownloadDone(callback: (event: WebviewDownloadDoneEvent) => void): () => void
+  onWebviewOpenTabRequest(callback: (event: WebviewOpenTabEvent) => void): () => void
 }
 
 interface InvoiceEvents {
@@ -57,7 +61,9 @@ export function createBridge(
     ...methods(link, requests),
     appInstance: JSON.parse(instance),
     diagnosticsCodeHash: argumentValue(startArguments, 'diagnostics-code'),
+    portalOrigin: argumentValue(startArguments, 'portal-origin'),
     onAutoSyncResult: on('unified-sync:auto-result'),
+    onWebviewEvent: on('integration:webview-event'),
     onWebviewDownloadDone: on('integration:webview-download-done'),
     onWebviewOpenTabRequest: on('integration:webview-open-tab'),
   } as unknown as SalaryApi

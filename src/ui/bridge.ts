@@ -1,4 +1,5 @@
 import { fromWire, toWire } from '../shared/app/wire.ts'
+import { IPC_POLICIES } from '../shared/requests/index.ts'
 import { createBridge } from './bridge-objects.ts'
 import { countRequest } from './kit/index.ts'
 
@@ -12,7 +13,10 @@ export type { ReimbursementApi, SalaryApi } from './bridge-objects.ts'
 /** The pages' only way to the core. */
 export const { salaryApi, api } = createBridge(
   {
-    request: (channel, values) => countRequest(send(channel, values)),
+    request(channel, values) {
+      const answer = send(channel, values)
+      return IPC_POLICIES.get(channel)?.isOutsideOperations ? answer : countRequest(answer)
+    },
     subscribe(event, callback) {
       const listener = (message: Event) => callback((message as CustomEvent).detail)
       addEventListener(`core:${event}`, listener)

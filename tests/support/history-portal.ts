@@ -21,7 +21,7 @@ export interface HistoryPortal {
   asked: string[]
 }
 
-const MENU = 'ede8c46b689746e48544943b30fb6772'
+export const HISTORY_MENU = 'ede8c46b689746e48544943b30fb6772'
 const AGENCY_ID = 'A-7'
 const QUERY = '/sal-query-pro-server/salaryQueryController'
 const YEAR = /^\d{4}$/
@@ -36,15 +36,15 @@ interface Route {
 
 const ROUTES: Record<string, Route> = {
   '/salary-pro-web/grp/salaryNanJ/html/historySelect/salAuditHistory.html': {
-    query: { menuid: MENU, moduleid: MENU, myMenuid: '2020120628512' },
+    query: { menuid: HISTORY_MENU, moduleid: HISTORY_MENU, myMenuid: '2020120628512' },
     answer: () => ({}),
   },
   '/sal-salary-pro-server/grpSalaryController/getCurrenetSession': {
-    query: { menuid: MENU },
+    query: { menuid: HISTORY_MENU },
     answer: () => ({}),
   },
   [`${QUERY}/getAllAgencyHN`]: {
-    query: { ele_code: 'Agency', menuid: MENU, judge: '1', _: DIGITS },
+    query: { ele_code: 'Agency', menuid: HISTORY_MENU, judge: '1', _: DIGITS },
     answer: ({ agencies }) => agencies,
   },
   '/framework-engin2/v1/year/years': {
@@ -52,14 +52,14 @@ const ROUTES: Record<string, Route> = {
     answer: ({ months }) => months.map(({ year }) => ({ year })),
   },
   [`${QUERY}/loadAuditDataAll`]: {
-    query: { menuid: MENU },
+    query: { menuid: HISTORY_MENU },
     body: { agency_id: [AGENCY_ID], month: '0', year: YEAR, salbatch_id: ['1'], sal_bz_type: 1 },
     answer: ({ months }, body) => ({
       list: months.filter(({ year }) => `${year}` === body.year).map(({ month }) => ({ month })),
     }),
   },
   [`${QUERY}/getSAL_TYPE`]: {
-    query: { menuid: MENU },
+    query: { menuid: HISTORY_MENU },
     body: {},
     answer: () => [
       { id: '0', name: '全部' },
@@ -67,12 +67,12 @@ const ROUTES: Record<string, Route> = {
     ],
   },
   '/sal-config-pro-server/salSalaryItem/loadSalaryCollection': {
-    query: { menuid: MENU },
+    query: { menuid: HISTORY_MENU },
     body: { agency_id: AGENCY_ID, saltype_id: DIGITS, salbatch_id: '1', year: YEAR },
     answer: ({ columns }) => ({ itemColList: columns }),
   },
   [`${QUERY}/loadSalaryAll`]: {
-    query: { menuid: MENU },
+    query: { menuid: HISTORY_MENU },
     body: {
       agency_id: AGENCY_ID,
       bdep_id: '0',

@@ -195,7 +195,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
     },
 
     async openPath(path) {
-      if (!existsSync(path)) return `找不到“${path}”`
+      if (!/^https?:/.test(path) && !existsSync(path)) return `找不到“${path}”`
       onAction({ kind: 'opened', path })
       return ''
     },

@@ -1,1 +1,2 @@
+export { registerIntegrationIpc } from './ipc.ts'
 export { filterPersonnelExpensePlanRows } from './personnel-expense-plan.ts'

@@ -20,9 +20,11 @@ import { registerSalaryPrintIpc } from '../payroll/printing/index.ts'
 import { registerPayrollRunsIpc } from '../payroll/runs/index.ts'
 import { registerPayrollSourcesIpc } from '../payroll/sources/index.ts'
 import { registerPersonnelIpc } from '../personnel/index.ts'
+import { registerIntegrationIpc } from '../portal/index.ts'
 import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
 import { registerReportsIpc } from '../reports/index.ts'
+import { registerSalaryInitializationIpc } from '../salary-initialization/index.ts'
 import { registerTemporaryImportIpc } from '../temp-payroll/import/index.ts'
 import { registerTemporaryLedgerIpc } from '../temp-payroll/ledger/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
@@ -66,6 +68,8 @@ export function registerAppIpc() {
   registerAdjustmentsIpc()
   registerPayrollMonthIpc()
   registerImportWatcherIpc()
+  registerIntegrationIpc()
+  registerSalaryInitializationIpc()
   registerReimbursementIpc()
   registerInvoiceIpc()
   registerPrintIpc()

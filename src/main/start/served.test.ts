@@ -9,15 +9,11 @@ const NOT_SERVED_YET: Record<string, string[]> = {
   automation: ['collect-login-key', 'helper-status', 'open-debug-folder'],
   'insurance-assessment': ['apply', 'export', 'preview', 'result-action', 'results'],
   'insurance-push': ['parse-xlsx'],
-  'integrated-salary': ['initialize'],
   integration: [
     'capture-recording-screenshot',
-    'drain-all-frames',
-    'exec-in-all-frames',
     'native-recorder-drain',
     'native-recorder-start',
     'native-recorder-stop',
-    'open-external',
     'save-recording',
   ],
   'personal-tax': ['generate-import'],
@@ -111,11 +107,11 @@ test('the rights of all requests add up', () => {
   const { sensitive, internal, restricted } = Object.groupBy(policies, (row) => row.sensitiveLevel)
   assert.deepEqual(
     [payroll, reimbursement, core, automation].map((rows) => rows?.length),
-    [113, 57, 46, 13],
+    [113, 57, 55, 13],
   )
   assert.deepEqual(
     [sensitive, internal, restricted].map((rows) => rows?.length),
-    [121, 63, 45],
+    [121, 72, 45],
   )
   assert.equal(policies.filter((row) => row.audit).length, 152)
 })

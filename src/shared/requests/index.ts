@@ -12,6 +12,7 @@ import type { IpcPolicy, MethodOf, RequestDefinition } from './request.ts'
 import { syncRequests } from './sync.ts'
 import { tempPayrollRequests } from './temp-payroll.ts'
 import { travelMobileGroups, travelMobileRequests } from './travel-mobile.ts'
+import { viewRequests } from './views.ts'
 import { worksheetsRequests } from './worksheets.ts'
 
 export type { HandlerOf, IpcPolicy, RequestDefinition } from './request.ts'
@@ -25,6 +26,7 @@ export const requests = {
   ...printRequests,
   ...reportsRequests,
   ...portalRequests,
+  ...viewRequests,
   ...tempPayrollRequests,
   ...adjustmentsRequests,
   ...travelMobileRequests,

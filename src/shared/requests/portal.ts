@@ -1,3 +1,8 @@
+import type {
+  PortalFrameDrainResult,
+  PortalFrameExecRequest,
+  PortalFrameExecResult,
+} from '../portal/frames.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const portalRequests = {
@@ -23,15 +28,19 @@ export const portalRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  openIntegrationExternal: request<LaterRequest>('integration:open-external', {
+  openIntegrationExternal: request<(address: string) => void>('integration:open-external', {
     module: 'automation',
     permission: 'automation.execute',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  execInAllPortalFrames: request<LaterRequest>(
+  execInAllPortalFrames: request<
+    (webContentsId: number, code: string) => PortalFrameExecResult,
+    (request: PortalFrameExecRequest) => PortalFrameExecResult
+  >(
     'integration:exec-in-all-frames',
     {
+      isOutsideOperations: true,
       module: 'automation',
       permission: 'automation.execute',
       audit: true,
@@ -39,9 +48,13 @@ export const portalRequests = {
     },
     (webContentsId, code) => [{ webContentsId, code }],
   ),
-  drainAllPortalFrames: request<LaterRequest>(
+  drainAllPortalFrames: request<
+    (webContentsId: number, code: string) => PortalFrameDrainResult,
+    (request: PortalFrameExecRequest) => PortalFrameDrainResult
+  >(
     'integration:drain-all-frames',
     {
+      isOutsideOperations: true,
       module: 'automation',
       permission: 'automation.execute',
       audit: true,

@@ -6,6 +6,8 @@ export interface IpcPolicy {
   /** Absent: the request needs no permission and may be made before login. */
   readonly permission?: Permission
   readonly audit?: boolean
+  /** Touches no business data and may last long: it runs beside a month close and holds none up. */
+  readonly isOutsideOperations?: boolean
   readonly sensitiveLevel: 'sensitive' | 'internal' | 'restricted'
 }
 

@@ -13,7 +13,12 @@ import type {
   TownshipSyncPreview,
 } from '../personnel/hr-sync.ts'
 import type { TownshipIdCardFill } from '../personnel/township-id-cards.ts'
+import type {
+  PortalSalaryExportFile,
+  SalaryInitializationResult,
+} from '../portal/salary-initialization.ts'
 import type { WipeAllResult } from '../wipe/wipe.ts'
+
 import type { RecycleBinBatch, RecycleRestoreResult } from '../worksheets/recycle-bin.ts'
 import type {
   RetirementRevertPreview,
@@ -37,7 +42,7 @@ import type {
   WorksheetRecordValues,
   WorksheetWriteResult,
 } from '../worksheets/worksheets.ts'
-import { type LaterRequest, request } from './request.ts'
+import { request } from './request.ts'
 
 export const worksheetsRequests = {
   listWorkflows: request<() => WorkflowSummary[]>('app:list-workflows', {
@@ -91,7 +96,9 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  initializeIntegratedSalaryData: request<LaterRequest>('integrated-salary:initialize', {
+  initializeIntegratedSalaryData: request<
+    (files: PortalSalaryExportFile[]) => SalaryInitializationResult
+  >('integrated-salary:initialize', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

@@ -22,6 +22,8 @@ export interface ImportBatchResult {
   unchangedRows: number
   message: string
   createdAt: string
+  /** The batches of those rows of the same file that went into other worksheets. */
+  routedBatches?: ImportBatchResult[]
 }
 
 export interface ImportCellChange {

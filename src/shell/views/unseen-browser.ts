@@ -1,5 +1,5 @@
-import type { BrowserContext } from 'playwright-core'
-import { findBrowser, missingBrowser } from '../find-browser.ts'
+import type { Browser, BrowserContext } from 'playwright-core'
+import { startFirstBrowser } from '../find-browser.ts'
 
 /**
  * A browser without a window that looks to a site like any other. It is led through a pipe and ends
@@ -9,11 +9,8 @@ export async function openUnseenBrowser(
   profileFolder: string | undefined,
   scale: number,
 ): Promise<BrowserContext> {
-  const executablePath = findBrowser()
-  if (!executablePath) throw new Error(missingBrowser)
   const { chromium } = await import('playwright-core')
   const browser = {
-    executablePath,
     // The browser does not start with its sandbox as root.
     chromiumSandbox: process.getuid?.() !== 0,
     ignoreDefaultArgs: ['--enable-automation', '--hide-scrollbars'],
@@ -28,12 +25,14 @@ export async function openUnseenBrowser(
     handleSIGINT: false,
     handleSIGTERM: false,
   }
-  const context = { viewport: null, serviceWorkers: 'block' } as const
-  try {
-    return profileFolder
-      ? await chromium.launchPersistentContext(profileFolder, { ...browser, ...context })
-      : await (await chromium.launch(browser)).newContext(context)
-  } catch (cause) {
-    throw new Error('浏览器没有启动，网页无法打开。请重新启动程序后再试', { cause })
-  }
+  const pages = { viewport: null, serviceWorkers: 'block' } as const
+  const started = await startFirstBrowser(async (executablePath) => {
+    const launch = { ...browser, executablePath }
+    const context = profileFolder
+      ? await chromium.launchPersistentContext(profileFolder, { ...launch, ...pages })
+      : await (await chromium.launch(launch)).newContext(pages)
+    const own = context.browser() as Browser
+    return { context, version: () => own.version(), close: () => own.close() }
+  })
+  return started.context
 }

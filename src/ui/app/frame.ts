@@ -2,9 +2,11 @@
 
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import type { WorksheetSummary } from '../../shared/worksheets/worksheets.ts'
+import { initializeSalaryDataInPortal } from '../portal/index.ts'
 import {
   APP_MODULES,
   hasTemporaryStaff,
+  loadAppSummary,
   loadTemporaryStaffSwitch,
   type ModuleKey,
   session,
@@ -80,6 +82,12 @@ export async function switchModule(key: ModuleKey): Promise<boolean> {
 
 export function switchToPortalModule(): Promise<boolean> {
   return switchModule('integration')
+}
+
+export async function initializeSalaryDataViaPortal(): Promise<void> {
+  if (!(await initializeSalaryDataInPortal())) return
+  await loadAppSummary()
+  enterModule('integrated')
 }
 
 export function enterModule(key: ModuleKey): void {

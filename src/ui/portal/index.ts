@@ -1,3 +1,5 @@
+import { defineAsyncComponent } from 'vue'
+
 export {
   emptyPushQueue,
   pushPipelineRequest,
@@ -6,4 +8,9 @@ export {
   registerPortalTabSwitcher,
   switchToPortalTab,
 } from './push-queue.ts'
-export { resolveBudgetCodesViaPortal } from './via-portal.ts'
+export {
+  initializeSalaryDataInPortal,
+  resolveBudgetCodesViaPortal,
+} from './via-portal.ts'
+
+export const IntegratedPortalPage = defineAsyncComponent(() => import('./IntegratedPortalPage.vue'))

@@ -36,14 +36,18 @@ export async function answerRequest(
   channel: string,
   values: unknown[],
 ): Promise<unknown> {
-  const { module, action, audit } = await gateIpcCall(sender, channel)
+  const { module, action, audit, isOutsideOperations } = await gateIpcCall(sender, channel)
   checkDevIsolatedCall(channel, values)
   const handler = handlers.get(channel)
   if (!handler) throw new Error('这项功能尚未提供')
 
+  // An embedded view's pictures, input and scripts are no business of the log.
+  if (isOutsideOperations && !audit) return handler(...values)
+
   if (audit) writeAuditRecord({ channel, module, action, args: values })
   try {
-    const result = await runInOperationScope(() => handler(...values))
+    const answer = () => handler(...values)
+    const result = await (isOutsideOperations ? answer() : runInOperationScope(answer))
     if (audit) writeAuditRecord({ channel, module, action, success: true })
     return result
   } catch (error) {

@@ -1,3 +1,5 @@
+import { isOnPortalHost } from '../../../shared/portal/addresses.ts'
+
 /** The portal stands in the county's own network; this name never resolves outside of it. */
 const DEFAULT_PORTAL_HOST = 'portal.qinghe.invalid'
 
@@ -10,7 +12,5 @@ export function getPortalOrigin(environment = process.env): string {
 }
 
 export function isPortalUrl(address: string, environment = process.env): boolean {
-  const url = URL.parse(address)
-  if (url?.protocol !== 'http:' && url?.protocol !== 'https:') return false
-  return url.host === URL.parse(getPortalOrigin(environment))?.host
+  return isOnPortalHost(address, getPortalOrigin(environment))
 }

@@ -4,6 +4,7 @@ import { diagnosticsCodeHash, registerTrustedMainWindow } from '../auth/index.ts
 import { isDevIsolationMode, isolatedWindowOptions } from '../development/index.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
+import { getPortalOrigin } from '../sites/index.ts'
 
 let mainWindowRef: MainWindow | undefined
 
@@ -21,6 +22,7 @@ export async function createMainWindow(): Promise<MainWindow> {
     bridgeArguments: [
       bridgeArgument('instance-summary', JSON.stringify(instance)),
       bridgeArgument('diagnostics-code', diagnosticsCodeHash()),
+      bridgeArgument('portal-origin', getPortalOrigin()),
     ].flat(),
     reportsPageErrors: isDevIsolationMode(),
     ...isolatedWindowOptions(),

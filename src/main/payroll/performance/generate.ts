@@ -14,7 +14,7 @@ import {
   readExactPeriod,
   samePeriod,
 } from '../../../shared/periods.ts'
-import { toTrimmedText } from '../../../shared/text.ts'
+import { toTrimmedText, withoutReservedSigns } from '../../../shared/text.ts'
 import { findIdCardColumn, findStatusColumn } from '../../../shared/worksheets/personnel.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, quoteIdentifier } from '../../app/database/index.ts'
@@ -86,7 +86,7 @@ function loadPersonnelStatusByIdCard(db: Connection): Map<string, string> {
 
 /** Ends in the UTC time down to the tenth of a second: 20250301_083015_4. */
 function fileNameOf(unitName: string, periods: readonly Period[]): string {
-  const unit = unitName.replace(/[\\/:*?"<>|]/g, '_') || '结果表'
+  const unit = withoutReservedSigns(unitName) || '结果表'
   const stamp = now().toISOString().slice(0, 21).replace(/[-:]/g, '').replace(/[T.]/g, '_')
   return `${unit}绩效工资_${periods.map(payrollPeriodKey).join('_')}_${stamp}.xlsx`
 }

@@ -4,6 +4,7 @@ import { mkdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { SourceVersionKind } from '../../../shared/payroll/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { withoutReservedSigns } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
 import { digestOfFile, replaceFile } from '../../app/files.ts'
@@ -30,7 +31,7 @@ export async function archiveSourceVersionCopy(
   const folder = tempRootPath('source-versions', payrollPeriodKey(period), kind)
   await mkdir(folder, { recursive: true })
   const prefix = `${archiveStamp()}_${sha256.slice(0, 12)}`
-  const name = sourceName.replace(/[\\/:*?"<>|]/g, '_')
+  const name = withoutReservedSigns(sourceName)
   let target = path.join(folder, `${prefix}_${name}`)
   for (let counter = 1; existsSync(target); counter++)
     target = path.join(folder, `${prefix}_${counter}_${name}`)

@@ -143,11 +143,12 @@ function combineResults(
   worksheet: WorksheetDefinition,
 ): ImportBatchResult {
   const main = results.find(({ worksheetName }) => worksheetName === worksheet.name) ?? results[0]
-  const others = results
-    .filter((result) => result !== main)
-    .map(({ worksheetName, rowCount, id }) => `${worksheetName} ${rowCount} 行（批次 #${id}）`)
+  const routedBatches = results.filter((result) => result !== main)
+  const others = routedBatches.map(
+    ({ worksheetName, rowCount, id }) => `${worksheetName} ${rowCount} 行（批次 #${id}）`,
+  )
   return others.length
-    ? { ...main, message: `${main.message}；分流另导入 ${others.join('；')}` }
+    ? { ...main, routedBatches, message: `${main.message}；分流另导入 ${others.join('；')}` }
     : main
 }
 

@@ -1,0 +1,29 @@
+import { requests } from '../../shared/requests/index.ts'
+import { shell } from '../app/environment.ts'
+import { handle } from '../app/requests/index.ts'
+import { drainAllFrames, execInAllFrames } from './frames.ts'
+import { closeAllWebviews, closeWebview, openWebview, portalWebview, webview } from './views.ts'
+
+export function registerIntegrationIpc() {
+  handle(requests.openWebview, openWebview)
+  handle(requests.loadWebview, (id) => webview(id).load())
+  handle(requests.showWebview, (id, size) => webview(id).show(size))
+  handle(requests.nextWebviewPicture, (id) => webview(id).nextPicture())
+  handle(requests.sendWebviewInput, (id, inputs) => webview(id).sendInput(inputs))
+  handle(requests.answerWebviewDialog, (id, ...answer) => webview(id).answerDialog(...answer))
+  handle(requests.runWebviewScript, (id, script) => portalWebview(id).run(script))
+  handle(requests.closeWebview, closeWebview)
+  handle(requests.closeAllWebviews, closeAllWebviews)
+  handle(requests.execInAllPortalFrames, execInAllFrames)
+  handle(requests.drainAllPortalFrames, drainAllFrames)
+  handle(requests.openIntegrationExternal, openInSystemBrowser)
+}
+
+async function openInSystemBrowser(address: string) {
+  const url = URL.parse(address)
+  if (!url) throw new Error(`无法打开外部链接：URL 非法（${String(address).slice(0, 200)}）`)
+  if (url.protocol !== 'http:' && url.protocol !== 'https:')
+    throw new Error(`已拒绝打开非 http/https 链接：${url.protocol}`)
+  const problem = await shell().openPath(url.href)
+  if (problem) throw new Error(`外部浏览器打开失败：${problem}`)
+}

@@ -1,0 +1,1 @@
+export { registerSalaryInitializationIpc } from './ipc.ts'

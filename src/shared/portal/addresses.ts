@@ -1,0 +1,10 @@
+export function isOnPortalHost(address: string, portalOrigin: string): boolean {
+  if (!URL.canParse(address) || !URL.canParse(portalOrigin)) return false
+  const { protocol, host } = new URL(address)
+  return (protocol === 'http:' || protocol === 'https:') && host === new URL(portalOrigin).host
+}
+
+/** The built-in addresses never resolve: they only stand in until the real ones are set. */
+export function isPlaceholderAddress(address: string): boolean {
+  return URL.canParse(address) && new URL(address).hostname.endsWith('.qinghe.invalid')
+}

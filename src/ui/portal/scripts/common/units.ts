@@ -1,0 +1,37 @@
+import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import { withoutBlanks } from '../../../../shared/text.ts'
+
+export interface AccountSet {
+  id: string
+  /** The portal gives a set up to two. */
+  codes: string[]
+  name: string
+}
+
+/** Codes are compared by their letters and digits alone. */
+export function codeForm(code: string): string {
+  return code.replace(/[^0-9a-z]/gi, '').toUpperCase()
+}
+
+export function joinCodeAndName(code: string, name: string): string {
+  return [code, name].filter(Boolean).join(' ')
+}
+
+/** The whole list is searched for each kind of match before a looser one is tried. */
+export function matchAccountSet<Set extends AccountSet>(
+  sets: readonly Set[],
+  unit: TargetUnit,
+): Set | undefined {
+  const code = codeForm(unit.unitImportCode)
+  const name = withoutBlanks(unit.unitFullName)
+  const byCode = (fits: (own: string) => boolean) =>
+    sets.find((set) => set.codes.map(codeForm).some((own) => code && own && fits(own)))
+  const byName = (fits: (own: string) => boolean) =>
+    sets.find((set) => name && withoutBlanks(set.name) && fits(withoutBlanks(set.name)))
+  return (
+    byCode((own) => own === code) ??
+    byCode((own) => own.endsWith(code) || code.endsWith(own)) ??
+    byName((own) => own === name) ??
+    byName((own) => own.includes(name) || name.includes(own))
+  )
+}

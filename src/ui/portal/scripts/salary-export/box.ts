@@ -1,0 +1,1 @@
+export const SALARY_EXPORT_BOX = { id: 'salary-export-status' }

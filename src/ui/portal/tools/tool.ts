@@ -1,0 +1,44 @@
+import { salaryApi } from '../../bridge.ts'
+import { callInBackground } from '../../kit/index.ts'
+
+/**
+ * A script that is installed into every frame of the business tab. Each `….tool.ts` file of this
+ * folder has one as its default export, and is found by its name alone.
+ */
+export interface PortalTool {
+  /** Tools are installed from the lowest number up. */
+  position: number
+  /** For the warnings. */
+  name: string
+  /** The script's text. However many tools ask for an input, it is read once. */
+  build(read: <Value>(input: ToolInput<Value>) => Promise<Value>): Promise<string>
+}
+
+/** Something that tools are given. It never fails: a tool is installed even without it. */
+export type ToolInput<Value> = () => Promise<Value>
+
+export function toolInput<Value>(
+  load: () => Promise<Value>,
+  warning: string,
+  fallback: (error: unknown) => Value,
+): ToolInput<Value> {
+  return () =>
+    callInBackground(load).catch((error) => {
+      console.warn(warning, error)
+      return fallback(error)
+    })
+}
+
+export const unitInput = toolInput(
+  async () => {
+    const unit = await salaryApi.getUnitSettings()
+    return {
+      unitFullName: unit.unitFullName.trim(),
+      unitImportCode: unit.unitImportCode.trim(),
+      functionCode: unit.functionCode.trim(),
+      retiredFunctionCode: unit.retiredFunctionCode.trim(),
+    }
+  },
+  '读取单位设置失败，人员经费录入暂不按单位过滤，凭证检查暂不校验系统功能分类',
+  () => ({ unitFullName: '', unitImportCode: '', functionCode: '', retiredFunctionCode: '' }),
+)

@@ -1,0 +1,148 @@
+/** The portal page in the real window, against the test portal. */
+
+import assert from 'node:assert/strict'
+import { readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { periodOfDate } from '../src/shared/periods.ts'
+import { startTestApp, type TestApp } from './support/app.ts'
+import { CONTROL_WIDTH, placeOfControl } from './support/portal/areas/samples.ts'
+import {
+  type DrivenView,
+  eventually,
+  openPortalPage,
+  viewInWindow,
+} from './support/portal/driving.ts'
+import { startTestPortal, type TestPortal } from './support/portal/index.ts'
+import { inventSchool } from './support/school.ts'
+
+const school = inventSchool(3, periodOfDate(new Date()))
+let portal: TestPortal
+let app: TestApp
+let view: DrivenView
+
+before(async () => {
+  portal = await startTestPortal(school)
+  app = await startTestApp({ env: { PAYROLL_PORTAL_HOST: portal.host } })
+  await app.storeSchool({ ...school, rows: {} })
+  view = await openPortalPage(app)
+})
+after(async () => {
+  await app?.stop()
+  await portal?.stop()
+})
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const tab = (name: string) => app.page.getByLabel('网页标签').getByRole('button', { name })
+const picture = () => app.page.locator('canvas:visible')
+const clickControl = (name: Parameters<typeof placeOfControl>[0]) =>
+  picture().click({ position: placeOfControl(name) })
+
+async function showControls() {
+  await view.go('/samples/controls')
+  // The view takes clicks only once it is drawn.
+  await view.run(
+    'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))',
+  )
+}
+
+test('what the user types, pastes, chooses and confirms reaches the portal', async () => {
+  const { page } = app
+  const file = join(app.root, '附件.txt')
+  writeFileSync(file, '附件内容')
+  await app.queueDialogs(file)
+  await tab('业务操作 440101-0101').waitFor()
+  await showControls()
+
+  await clickControl('text')
+  const keys = await page.context().newCDPSession(page)
+  await keys.send('Input.imeSetComposition', { text: 'gong', selectionStart: 4, selectionEnd: 4 })
+  await keys.send('Input.insertText', { text: '工资' })
+  await page.keyboard.type('3A!')
+  for (const key of ['Backspace', 'Control+a', 'Control+c']) await page.keyboard.press(key)
+  await eventually(async () => (await page.evaluate('navigator.clipboard.readText()')) === '工资3A')
+  assert.equal(await picture().getAttribute('title'), '摘要')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Control+v')
+
+  await clickControl('batch')
+  await page.getByRole('option', { name: '补发' }).click()
+  const day = placeOfControl('day')
+  await picture().click({ position: { ...day, x: day.x + CONTROL_WIDTH / 2 - 12 } })
+  await page.getByLabel('网页的日期').fill('2025-03-10')
+  await page.getByLabel('网页的日期').waitFor({ state: 'detached' })
+  await clickControl('file')
+  await eventually(() => view.run('document.forms[0].file.files.length'))
+
+  for (const answer of ['取消', '确定']) {
+    await clickControl('send')
+    await page.getByText('确定提交吗？').waitFor()
+    await button(answer).click()
+  }
+  const { file: upload, ...fields } = (await eventually(() => portal.received('/send')[0])).body
+  assert.deepEqual(fields, { text: '工资3A', pasted: '工资3A', batch: '补发', day: '2025-03-10' })
+  assert.equal(await upload.text(), '附件内容')
+  assert.equal(portal.received('/send').length, 1)
+})
+
+test('a pop-up becomes a tab with the same login; the 预算 Key tab has none', async () => {
+  await showControls()
+  await clickControl('popup')
+  await tab('通知').waitFor()
+  assert.equal(portal.received('/notice').length, 1)
+
+  await app.page.getByTitle('用预算 Key 新开独立页').click()
+  await tab('预算 Key（临时）').waitFor()
+  assert.equal(await (await viewInWindow(app, 3)).run('document.title'), '登录')
+  await app.page.getByTitle('关闭标签').last().click()
+  assert.equal(await tab('通知').getAttribute('aria-current'), 'true')
+  await app.page.getByTitle('关闭标签').click()
+})
+
+test('a portal that is out of reach says so, and 刷新 brings it back', async () => {
+  portal.misbehave('/controls', { answer: 'drop' })
+  await button('刷新').click()
+  await app.page.getByText('暂时打不开一体化系统').waitFor()
+  portal.behave()
+  await button('刷新').last().click()
+  await picture().waitFor()
+})
+
+test('the salary tables are filled from the exports, but never from a part of them', async () => {
+  const names = () => app.sql('SELECT 姓名 FROM 在职工资')
+  portal.misbehave('expExcelPost', { answer: 403, times: 1 })
+  await button('初始化工资数据').click()
+  await app.page
+    .getByText('一体化工资导出不完整：1 个组合失败；为避免覆盖本地数据，未执行重新初始化。')
+    .waitFor()
+  assert.deepEqual(await names(), [])
+
+  await button('工资数据').click()
+  await button('更多操作').click()
+  await app.page.getByRole('menuitem', { name: '从一体化重新初始化' }).click()
+  await app.page
+    .getByText('已初始化工资数据：导入 3 行（在职工资 1 行；退休工资 1 行；其他工资 1 行）')
+    .waitFor()
+  await app.page.getByText(school.people[0].name).waitFor()
+  assert.match(await app.log(), /\[salary-export\] 💾 2 个文件待入库/)
+})
+
+test('a hidden tab can ask its question', async () => {
+  const answer = view.run(`confirm('继续吗？')`)
+  await app.page.getByText('继续吗？').waitFor()
+  await button('确定').click()
+  assert.equal(await answer, true)
+})
+
+test('a downloaded workbook goes to the import folder; one that is cut off leaves nothing', async () => {
+  await button('一体化系统').click()
+  await showControls()
+  portal.misbehave('/download', { answer: 'half' })
+  await clickControl('download')
+  await app.page.getByText(/^一体化下载未完成（\w+）：工资\.xlsx$/).waitFor()
+  assert.deepEqual(readdirSync(join(app.instance.importFolder, '下载待识别')), [])
+
+  portal.behave()
+  await clickControl('download')
+  await app.page.getByText(/^已自动入库：工资\.xlsx → .*一体化_工资_\d{8}_\d{6}_\d\.xlsx/).waitFor()
+})
