@@ -9,6 +9,7 @@ import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
 import { payrollPeriodKey, previousPayrollPeriod } from '../../src/shared/periods.ts'
 import { createShell } from '../../src/shell/index.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
+import { writeInvoiceFiles } from '../../tests/support/invoice-files.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
 import { inventSchoolHiredStaff, storeSchoolHiredMonth } from '../../tests/support/school-hired.ts'
 import { writeSourceFiles } from '../../tests/support/source-files.ts'
@@ -31,6 +32,7 @@ async function furnishDrive() {
   mkdirSync(`${drive}/desktop`)
   ensureBusinessFolders()
   writeSourceFiles(importFolderPath(), school)
+  await writeInvoiceFiles(importFolderPath())
   // The two months from which the performance pay is worked out.
   const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))
   await transact((db) => storeSealedMonths(db, school.people.length, lastYear))

@@ -1,4 +1,5 @@
+export { copyIntoArchive } from './archive.ts'
 export { findHardDuplicate } from './duplicates.ts'
 export { registerInvoiceIpc } from './ipc.ts'
 export { registerSafeFileProtocol } from './preview.ts'
-export { shouldRouteToInvoiceWorkbookFile } from './register-workbook.ts'
+export { shouldRouteToInvoiceWorkbookFile } from './register/sheet.ts'

@@ -40,7 +40,11 @@ export function sourceConfidence(fields: InvoiceParsedFields, source: InvoiceSou
 }
 
 /** Of the results that hold any field. */
-export function mergedConfidence(results: InvoiceSourceResult[], conflicts: number, missing: number) {
+export function mergedConfidence(
+  results: InvoiceSourceResult[],
+  conflicts: number,
+  missing: number,
+) {
   if (!results.length) return 0
   const structured = results.filter(isStructured)
   const base = structured.length
@@ -58,8 +62,15 @@ export function classifyRecognitionTier(
   missing: number,
   { isDuplicate, bankAccountMatched, hasHistoryMatch }: TierFlags = {},
 ): InvoiceRecognitionTier {
-  const { totals, hasSeller, hasNumberAndDate, hasWeakSellerOnly, isFileRead, isQrRead, isQrWhole } =
-    evidenceOf(results)
+  const {
+    totals,
+    hasSeller,
+    hasNumberAndDate,
+    hasWeakSellerOnly,
+    isFileRead,
+    isQrRead,
+    isQrWhole,
+  } = evidenceOf(results)
   if (isDuplicate || conflicts >= 2 || (conflicts && totals > 1)) return 'D'
 
   if (!conflicts && !missing) {

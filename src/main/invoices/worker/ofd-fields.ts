@@ -110,7 +110,9 @@ function lookupFlatKey(map: FlatKeyMap, rule: FieldRule): string | undefined {
   const strangers = [...map.keys()].filter((key) => !KNOWN_KEYS.has(key))
   const resembling = rule.keys
     .map(normalizeFlatKey)
-    .flatMap((wanted) => strangers.find((key) => key.includes(wanted) || wanted.includes(key)) ?? [])
+    .flatMap(
+      (wanted) => strangers.find((key) => key.includes(wanted) || wanted.includes(key)) ?? [],
+    )
   return [...exactKeysOf(rule), ...resembling].map((key) => map.get(key)).find(Boolean)
 }
 

@@ -15,8 +15,7 @@ export interface InvoiceWorkerRequest {
 }
 
 export type InvoiceWorkerReply =
-  | { id: string; ok: true; result: unknown }
-  | { id?: string; ok: false; error: string }
+  { id: string; ok: true; result: unknown } | { id?: string; ok: false; error: string }
 
 export interface InvoiceWorkerEvent {
   event: 'ready'

@@ -75,7 +75,8 @@ function isPartyNameLine(line: string): boolean {
 
 function readAmounts(values: string): InvoiceParsedFields {
   const [, net, tax] = NET_AND_TAX.exec(values) ?? []
-  const [, words, figures] = WORDS_AND_FIGURES.exec(values) ?? []
+  // A name may read like an amount in words, but the amounts of the table stand apart from it.
+  const [, words, figures] = WORDS_AND_FIGURES.exec(values.replace(NET_AND_TAX, '0')) ?? []
   return {
     amountWithoutTax: moneyForm(net),
     taxAmount: moneyForm(tax),

@@ -1,5 +1,5 @@
-import { withoutBlanks } from '../../shared/text.ts'
-import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../workbooks/index.ts'
+import { withoutBlanks } from '../../../shared/text.ts'
+import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
 
 /** The columns of an invoice register under every header that names them. */
 const REGISTER_COLUMNS = {
@@ -17,11 +17,18 @@ const REGISTER_COLUMNS = {
   budget_project: ['预算项目'],
   budget_unit: ['预算单位', '单位名称', '报账单位'],
 }
-type RegisterColumn = keyof typeof REGISTER_COLUMNS
+export type RegisterColumn = keyof typeof REGISTER_COLUMNS
 
 const RECOGNISED_BY: RegisterColumn[] = ['payee_name', 'reimbursement_subject', 'pay_amount']
 const REGISTER_SHEET_NAME = '发票登记'
 const SEARCHED_ROWS = 20
+
+/** Rows and columns count from 0, as in `WorkbookSheet`. */
+export interface RegisterSheet {
+  sheet: WorkbookSheet
+  headerRow: number
+  headerMap: Map<RegisterColumn, number>
+}
 
 /** Whether a workbook is a list of invoices to reimburse rather than a worksheet's rows. */
 export async function shouldRouteToInvoiceWorkbookFile(filePath: string): Promise<boolean> {
@@ -29,33 +36,44 @@ export async function shouldRouteToInvoiceWorkbookFile(filePath: string): Promis
   return workbook !== undefined && shouldRouteToInvoiceWorkbook(workbook)
 }
 
-export function shouldRouteToInvoiceWorkbook({ sheets }: Workbook): boolean {
-  const named = sheets.filter((sheet) => withoutBlanks(sheet.name) === REGISTER_SHEET_NAME)
+export function shouldRouteToInvoiceWorkbook(workbook: Workbook): boolean {
+  const namedColumns = (sheet: WorkbookSheet) =>
+    new Set(possibleHeaders(sheet).flatMap(({ headerMap }) => [...headerMap.keys()]))
   return (
-    (named.length ? named : sheets).some(hasRegisterHeader) ||
-    named.some((sheet) => new Set(headerColumns(sheet).flat()).size >= 2)
+    detectInvoiceWorkbookSheet(workbook) !== undefined ||
+    sheetsNamedAsRegister(workbook).some((sheet) => namedColumns(sheet).size >= 2)
   )
 }
 
+export function detectInvoiceWorkbookSheet(workbook: Workbook): RegisterSheet | undefined {
+  const named = sheetsNamedAsRegister(workbook)
+  return (named.length ? named : workbook.sheets)
+    .flatMap(possibleHeaders)
+    .find(({ headerMap }) => RECOGNISED_BY.every((column) => headerMap.has(column)))
+}
+
+export function sheetsNamedAsRegister({ sheets }: Workbook): WorkbookSheet[] {
+  return sheets.filter((sheet) => withoutBlanks(sheet.name) === REGISTER_SHEET_NAME)
+}
+
 /** The header text alone: without notes in brackets, marks and blanks. */
-export function normalizeInvoiceWorkbookHeader(cell: unknown): string {
+function normalizeInvoiceWorkbookHeader(cell: unknown): string {
   return withoutBlanks(cell)
     .replace(/[（(][^）)]*[）)]/g, '')
     .replace(/[*＊:：]/g, '')
 }
 
-function hasRegisterHeader(sheet: WorkbookSheet): boolean {
-  return headerColumns(sheet).some((columns) =>
-    RECOGNISED_BY.every((column) => columns.includes(column)),
-  )
-}
-
-/** The register columns that each of the first filled rows names. */
-function headerColumns(sheet: WorkbookSheet): RegisterColumn[][] {
-  return sheet.rows
-    .filter((row) => row.some((cell) => withoutBlanks(cell) !== ''))
+/** Each of the first filled rows, read as if it were the header. */
+function possibleHeaders(sheet: WorkbookSheet): RegisterSheet[] {
+  return [...sheet.rows.entries()]
+    .filter(([, cells]) => cells.some((cell) => withoutBlanks(cell) !== ''))
     .slice(0, SEARCHED_ROWS)
-    .map((row) => row.flatMap((cell) => registerColumnOf(cell) ?? []))
+    .map(([headerRow, cells]) => {
+      const headerMap = new Map<RegisterColumn, number>()
+      for (const [index, column] of cells.map(registerColumnOf).entries())
+        if (column && !headerMap.has(column)) headerMap.set(column, index)
+      return { sheet, headerRow, headerMap }
+    })
 }
 
 function registerColumnOf(cell: unknown): RegisterColumn | undefined {

@@ -1,0 +1,23 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { setTimeout as wait } from 'node:timers/promises'
+import {
+  OperationBusyError,
+  runInOperationScope,
+  trackRunningOperation,
+} from '../app/requests/index.ts'
+
+const RETRY_MS = 500
+
+/** For work that outlives the request that starts it, and so must not count as part of that. */
+export const outsideAnyRequest = AsyncLocalStorage.snapshot()
+
+/** Writes as a request would, but waits for a sync or a month close where a request is refused. */
+export async function runWhenFree<Result>(label: string, work: () => Promise<Result>) {
+  while (true)
+    try {
+      return await runInOperationScope(() => trackRunningOperation(label, work))
+    } catch (error) {
+      if (!(error instanceof OperationBusyError)) throw error
+      await wait(RETRY_MS)
+    }
+}

@@ -1,0 +1,88 @@
+import type { RegisterImportCounts } from '../../../shared/invoices/intake.ts'
+import { validateInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
+import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
+import { roundMoney } from '../../../shared/money.ts'
+import { readNumber } from '../../../shared/numbers.ts'
+import type { TableRow } from '../../../shared/reimbursement/tables.ts'
+import { now } from '../../app/clock.ts'
+import { cellValue, excelCellToValue, type Workbook } from '../../workbooks/index.ts'
+import { detectInvoiceWorkbookSheet, type RegisterSheet, sheetsNamedAsRegister } from './sheet.ts'
+
+export interface RegisterLines extends Omit<RegisterImportCounts, 'importedCount'> {
+  /** The invoices of the lines that can be imported. */
+  rows: TableRow[]
+}
+
+const MAX_DATE_ISSUES = 10
+const FROM_REGISTER = {
+  status: '待报销',
+  archived: 0,
+  verify_status: 'manual',
+  verify_source: 'excel',
+  amount_source: 'manual',
+  amount_kind: 'pay_amount',
+  import_status: 'EXCEL_IMPORTED',
+}
+
+/** The workbook must have been read with `cellDates`. */
+export function extractInvoiceWorkbookRows(workbook: Workbook): RegisterLines {
+  const lines: RegisterLines = { rows: [], skippedCount: 0, missingDateCount: 0, dateIssues: [] }
+  const register = detectInvoiceWorkbookSheet(workbook)
+  if (!register?.headerMap.has('invoice_date'))
+    return { ...lines, reason: explainUnmatched(workbook, register) }
+
+  const { sheet, headerRow } = register
+  for (let row = headerRow + 1; row < sheet.rows.length; row++) takeLine(lines, register, row)
+  const why = lines.missingDateCount ? ` ${lines.missingDateCount} 行的开票日期为空或写错，` : ''
+  const reason = lines.rows.length ? undefined : `识别到发票登记表，但${why}没有可导入的数据行`
+  return { ...lines, sheetName: sheet.name, reason }
+}
+
+function takeLine(lines: RegisterLines, register: RegisterSheet, row: number) {
+  const { pay_amount: amountText, invoice_date: _, ...texts } = textsOfLine(register, row)
+  const amount = readAmount(amountText)
+  if (amount === undefined && !Object.keys(texts).length) return
+  if (!texts.payee_name || !texts.reimbursement_subject || !(amount && amount > 0)) {
+    lines.skippedCount += 1
+    return
+  }
+  const date = validateInvoiceDate(dateOfLine(register, row), now())
+  if (date.ok) {
+    lines.rows.push({ ...texts, pay_amount: amount, invoice_date: date.value, ...FROM_REGISTER })
+    return
+  }
+  lines.skippedCount += 1
+  lines.missingDateCount += 1
+  if (lines.dateIssues.length < MAX_DATE_ISSUES)
+    lines.dateIssues.push({ rowNumber: register.sheet.firstRow + row + 1, message: date.message })
+}
+
+function textsOfLine({ sheet, headerMap }: RegisterSheet, row: number): Record<string, string> {
+  const texts = [...headerMap].map(([column, index]) => [
+    column,
+    String(sheet.rows[row]?.[index] ?? sheet.values[row]?.[index] ?? '')
+      .replaceAll('\u00a0', ' ')
+      .trim(),
+  ])
+  return withoutEmptyMembers(Object.fromEntries(texts))
+}
+
+/** The reader gives a date cell's day in UTC, so it goes on as text and no time zone can shift it. */
+function dateOfLine({ sheet, headerMap }: RegisterSheet, row: number) {
+  return excelCellToValue(cellValue(sheet, row, headerMap.get('invoice_date') ?? -1))
+}
+
+/** Accountants write a negative amount in brackets, with the ¥ inside or before them. */
+function readAmount(text = ''): number | undefined {
+  const number = readNumber(text.replace(/[￥¥,，\s（()）]/g, ''))
+  if (number === undefined) return undefined
+  return /^[￥¥\s]*[（(].*[)）]$/s.test(text) ? -roundMoney(number) : roundMoney(number)
+}
+
+function explainUnmatched(workbook: Workbook, register?: RegisterSheet): string {
+  if (register)
+    return `“${register.sheet.name}”缺少「开票日期」列，不能导入。请在表里加一列「开票日期」（8 位数字即可，如 20260915）后重新导入——没有开票日期的发票不参与重复报账检查。`
+  return sheetsNamedAsRegister(workbook).length
+    ? '找到“发票登记”表，但前20行没有同时包含“收款人姓名/记账科目/支付金额”的表头'
+    : '未找到“发票登记”表，且没有同时包含“收款人姓名/记账科目/支付金额”的表头'
+}

@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
+import { after, test } from 'node:test'
+import { startTestCore } from '../../../../tests/support/core.ts'
+import {
+  dropInvoiceFile,
+  nextEvent,
+  REGISTER_HEADER,
+  registerBytes,
+} from '../../../../tests/support/invoice-files.ts'
+import { askReimbursement } from '../../../../tests/support/invoices.ts'
+
+// West of Greenwich, where a date cell read as a moment would fall on the day before.
+const core = await startTestCore({ now: '2025-03-10T09:00:00', env: { TZ: 'America/Lima' } })
+after(() => core.stop())
+await core.login()
+
+async function scan(name: string, bytes: Buffer) {
+  const from = core.events.length
+  await dropInvoiceFile(core, name, bytes)
+  await askReimbursement(core, 'invoice:scanWatchDir')
+  return nextEvent(core, 'invoice:processItemDone', from)
+}
+const invoicesOf = (payee: string) => core.sql('SELECT * FROM invoice WHERE payee_name = ?', payee)
+
+test('good lines become invoices, filled from the dictionaries; the others are counted', async () => {
+  await core.sql(
+    `INSERT INTO bank_account (payee_name, payee_account) VALUES ('顾 明山', '620011')`,
+  )
+  const lines = [
+    ['顾明山', '办公 费', '￥1,234.5', { t: 'n' as const, v: 45721, z: 'yyyy-mm-dd' }],
+    ['顾明山', '办公费', 1234.5, 20250305],
+    [],
+    ['顾明山', '办公费', 0, 20250305],
+    ['顾明山', '办公费', '(100.00)', 20250305],
+    ['顾明山', '办公费', 5],
+  ]
+  const header = ['收款人姓名（必填）', '记账科目*', '支付金额：', '开票日期']
+  const result = await scan('登记.xlsx', registerBytes(lines, header))
+  assert.deepEqual(
+    [result.status, result.importedCount, result.skippedCount, result.dateIssues],
+    [
+      'excel-imported',
+      2,
+      3,
+      [{ rowNumber: 7, message: '请填写开票日期（8 位数字，如 20260915）' }],
+    ],
+  )
+  assert.match(result.movedTo, /已导入.登记\.xlsx$/)
+  assert.ok(existsSync(result.movedTo))
+  const [first, second] = await invoicesOf('顾明山')
+  assert.deepEqual(
+    [
+      first.invoice_date,
+      first.pay_amount,
+      first.payee_account,
+      first.summary,
+      second.dup_warning_id,
+    ],
+    ['2025-03-05', 1234.5, '620011', '支付办公费', first.id],
+  )
+})
+
+const refused: [header: string[], reason: RegExp][] = [
+  [REGISTER_HEADER, /^识别到发票登记表，但 1 行的开票日期为空或写错，没有可导入的数据行$/],
+  [REGISTER_HEADER.slice(0, 3), /^“发票登记”缺少「开票日期」列/],
+  [REGISTER_HEADER.slice(0, 2), /^找到“发票登记”表，但前20行/],
+]
+for (const [header, reason] of refused)
+  test(`a register with ${header.length} columns and no good line says why`, async () => {
+    const result = await scan('无.xlsx', registerBytes([['陆', '办公费', 5, 20250311]], header))
+    assert.match(result.reason, reason)
+    assert.equal(result.status, 'excel-skipped')
+    assert.equal(path.basename(path.dirname(result.movedTo)), '导入失败')
+  })
+
+test('a register that was imported but not moved is later only moved', async () => {
+  // Its own name is taken in 已导入, and with "_v2" it is too long for any file system.
+  const name = `${'a'.repeat(250)}.xlsx`
+  await scan(name, registerBytes([['沈一', '办公费', 5, 20250305]]))
+  const bytes = registerBytes([['沈二', '办公费', 5, 20250305]])
+  const stuck = await scan(name, bytes)
+  assert.equal(stuck.status, 'excel-error')
+  assert.match(stuck.reason, /^已导入 1 行，但/)
+
+  await core.restart()
+  await core.login()
+  assert.match((await scan('再放.xlsx', bytes)).movedTo, /已导入/)
+  assert.equal((await invoicesOf('沈二')).length, 1)
+  await scan('再放.xlsx', bytes)
+  assert.equal((await invoicesOf('沈二')).length, 2)
+})
+
+test('the watcher imports registers and only announces invoice files', async () => {
+  assert.equal(await askReimbursement(core, 'invoice:startWatch'), 'watching')
+  assert.equal(await askReimbursement(core, 'invoice:startWatch'), 'already watching')
+  const from = core.events.length
+  await dropInvoiceFile(core, '说明.txt', '文字')
+  await dropInvoiceFile(core, '新.xlsx', registerBytes([['沈三', '办公费', 5, '2025年3月5日']]))
+  const file = await dropInvoiceFile(core, '票.PDF', '文字')
+  const announced = await nextEvent(core, 'invoice:fileDetected', from)
+  assert.deepEqual(announced, { name: '票.PDF', path: file, ext: '.pdf' })
+  assert.equal((await nextEvent(core, 'invoice:processItemDone', from)).importedCount, 1)
+  const [listed, ...others] = await askReimbursement(core, 'invoice:scanWatchDir')
+  assert.deepEqual([listed.path, listed.size, others], [file, 6, []])
+})
