@@ -1,6 +1,6 @@
 /** What recognition has learned: by path for the files that wait, by content for all. */
 
-import {} from '../../../shared/dates.ts'
+import { formatLocalDateTime } from '../../../shared/dates.ts'
 import type { PendingFileItem, PendingInvoiceFile } from '../../../shared/invoices/intake.ts'
 import { readInvoiceOcrRaw } from '../../../shared/invoices/ocr-raw.ts'
 import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
@@ -111,7 +111,7 @@ function columnsOf(file: PendingInvoiceFile) {
     parse_detail: file.parseDetail ?? '',
     parsed_data: jsonOf(file.parsedData),
     mismatch_fields: Array.isArray(file.mismatchFields) ? jsonOf(file.mismatchFields) : '',
-    updated_at: now(),
+    updated_at: formatLocalDateTime(now()),
   }
 }
 

@@ -1,4 +1,4 @@
-import {} from '../../../shared/dates.ts'
+import { formatLocalDateTime } from '../../../shared/dates.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
 import type { StoredRow, TableRow } from '../../../shared/reimbursement/tables.ts'
 import { withoutBlanks } from '../../../shared/text.ts'
@@ -25,7 +25,7 @@ export function insertRegisterLines(db: Connection, lines: TableRow[]) {
       summary: subject?.default_summary,
       payee_account: account?.payee_account,
       payee_bank: account?.payee_bank,
-      created_at: now(),
+      created_at: formatLocalDateTime(now()),
     })
     repos.invoice.insert(db, { ...defaults, ...line })
   }
