@@ -26,3 +26,8 @@ export function messageOf(error: unknown): string {
 export function withoutReservedSigns(name: string): string {
   return name.replace(/[\\/:*?"<>|]/g, '_')
 }
+
+/** Trimmed, with every run of blanks made one. */
+export function withSingleBlanks(value: unknown): string {
+  return toTrimmedText(value).replace(/\s+/g, ' ')
+}

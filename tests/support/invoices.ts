@@ -1,3 +1,4 @@
+import type { PreparedBatch } from '../../src/shared/reimbursement/batches.ts'
 import type { TableRow } from '../../src/shared/reimbursement/tables.ts'
 import type { TestCore } from './core.ts'
 
@@ -23,4 +24,27 @@ export async function askReimbursement(core: TestCore, action: string, ...values
   const answer = await core.request(`reimbursement:${action}`, ...values)
   if (!answer.success) throw new Error(answer.error)
   return answer.data
+}
+
+let reimbursedCount = 0
+
+/** Stores sample invoices with these changes and confirms them as one batch, which it answers. */
+export async function reimburseInvoices(
+  core: TestCore,
+  date: string,
+  changes: readonly TableRow[],
+  installment?: number,
+): Promise<PreparedBatch> {
+  const ids: number[] = []
+  for (const change of changes) {
+    reimbursedCount += 1
+    const invoice = sampleInvoice(9000 + reimbursedCount, change)
+    ids.push(await askReimbursement(core, 'crud:insert', 'invoice', invoice))
+  }
+  const overrides = installment ? { [ids[0]]: { amount: installment } } : {}
+  const ask = (action: string, ...values: unknown[]) =>
+    askReimbursement(core, `reimbursement:${action}`, ids, date, ...values)
+  const batch = await ask('prepareBatchPackage', overrides)
+  await ask('confirmBatch', batch.batchNo, overrides, batch)
+  return batch
 }

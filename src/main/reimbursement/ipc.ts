@@ -9,6 +9,7 @@ import { listArchivedInvoices, listBatches } from './batches/lists.ts'
 import { openBatchReport, prepareBatchImportPush, revertBatch } from './batches/push.ts'
 import { loadBatchReportWithNotes } from './batches/stored-report.ts'
 import { exportDictionary, openExportedFile } from './dictionary-export.ts'
+import { saveDirectPaymentSync } from './direct-payments/snapshot.ts'
 import { inEnvelope, withData } from './envelope.ts'
 import { listBatchDetailRows } from './ledger/installments.ts'
 import { listPrinters, printCurrentView } from './print.ts'
@@ -35,6 +36,7 @@ export function registerReimbursementIpc() {
   registerCrud()
   registerSettings()
   registerBatches()
+  handle(groupedRequests.integration.saveDirectPaymentSync, withData(saveDirectPaymentSync))
 }
 
 function registerExport() {

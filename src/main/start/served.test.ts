@@ -17,7 +17,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'save-recording',
   ],
   'personal-tax': ['generate-import'],
-  'reimbursement:integration': ['save-direct-payment-sync'],
   'reimbursement:mobileSync': [
     'disableAccount',
     'ignoreCapture',

@@ -11,6 +11,10 @@ import type {
   PushStatus,
   ReimbursementBatchReport,
 } from '../reimbursement/batches.ts'
+import type {
+  DirectPaymentSyncPayload,
+  DirectPaymentSyncResult,
+} from '../reimbursement/direct-payments.ts'
 import type { DataEnvelope, Envelope } from '../reimbursement/envelope.ts'
 import type { AccountingCheckData, DirectPayPushPackage } from '../reimbursement/portal-records.ts'
 import type {
@@ -256,14 +260,13 @@ export const reimbursementGroups = {
     }),
   },
   integration: {
-    saveDirectPaymentSync: request<LaterRequest>(
-      'reimbursement:integration:save-direct-payment-sync',
-      {
-        module: 'automation',
-        permission: 'automation.execute',
-        audit: true,
-        sensitiveLevel: 'sensitive',
-      },
-    ),
+    saveDirectPaymentSync: request<
+      (payload?: DirectPaymentSyncPayload) => DataEnvelope<DirectPaymentSyncResult>
+    >('reimbursement:integration:save-direct-payment-sync', {
+      module: 'automation',
+      permission: 'automation.execute',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    }),
   },
 }

@@ -37,6 +37,6 @@ export async function initializeSalaryDataInPortal() {
 }
 
 function showPortalPage() {
-  switchToPortalTab()
+  void switchToPortalTab()
   return waitFor(() => portalPage, { timeoutMs: 10_000, everyMs: 50 })
 }
