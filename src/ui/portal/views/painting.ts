@@ -19,11 +19,20 @@ export function usePainting(
     const [width, height] = [contentRect.width, contentRect.height].map(Math.round)
     const wanted = width && height ? { width, height } : undefined
     size = wanted
-    resizing = resizing
-      .then(() => (size === wanted ? salaryApi.showWebview(viewId, wanted) : undefined))
-      .catch(ignoreClosedView)
+    resizing = resizing.then(() => show(wanted))
     if (!isPainting) void paintWhileInSight()
   })
+
+  /** The browser refuses while its page changes from one site's process to another's. */
+  async function show(wanted?: ViewSize) {
+    while (size === wanted)
+      try {
+        return await salaryApi.showWebview(viewId, wanted)
+      } catch {
+        if (!wanted) return
+        await sleep(200)
+      }
+  }
 
   async function paintWhileInSight() {
     isPainting = true
@@ -55,5 +64,3 @@ export function usePainting(
     size = undefined
   })
 }
-
-function ignoreClosedView() {}
