@@ -1,11 +1,12 @@
 import { escapeHtml } from '../../shared/html.ts'
 import { printFontFamilyCss } from '../../shared/print/fonts.ts'
-import { type Paper, reportKindOfSheet } from '../../shared/print/kinds.ts'
+import { type Paper, type ReportPrintKind, reportKindOfSheet } from '../../shared/print/kinds.ts'
 import {
   DESIGN_WIDTH_MM,
   PX_PER_MM,
   printLayoutAttributes,
   printLayoutCssVariables,
+  reportWidthMm,
   sheetLayout,
 } from '../../shared/print/layout.ts'
 import { profileOfKind, type ReportPrintProfiles } from '../../shared/print/profiles.ts'
@@ -13,13 +14,16 @@ import type { PrintSheetModel } from './sheet-model.ts'
 import {
   arrangeTable,
   fitColumns,
+  fitReportColumns,
   type SheetTable,
   sum,
   type TableCell,
   type TableRow,
   withTitleRunningOn,
 } from './sheet-table.ts'
+import { REPORT_TYPES } from './styles.ts'
 
+const PT_PER_MM = 72 / 25.4
 const NUMBER = /^-?[\d,]+(\.\d+)?$/
 
 /**
@@ -36,7 +40,9 @@ export function renderPrintSheetHtml(
   const table = arrangeTable(model, profiles ? undefined : model.maxBodyRowsPerPage)
   if (!table) return ''
   const isByText = model.widthMode === 'px'
-  const { head, wrap } = isByText ? frameByText(model, table) : frameByShares(model, table)
+  const { head, wrap } = isByText
+    ? frameByText(model, table)
+    : frameByShares(model, table, profiles && reportKindOfSheet(sheetName))
   const identityPositions = table.columns.map((column) => model.identityCols.has(column))
   const rowsHtml = (rows: TableRow[]) =>
     rows.map((row) => rowHtml(row, identityPositions, profiles !== undefined)).join('\n')
@@ -71,12 +77,17 @@ function profileAttributes(
   ].join(' ')
 }
 
-function frameByShares({ colWidths }: PrintSheetModel, { columns, head }: SheetTable) {
-  const shares = columns.map((column) => colWidths[column] || 1)
+function frameByShares({ colWidths }: PrintSheetModel, table: SheetTable, kind?: ReportPrintKind) {
+  const own = table.columns.map((column) => colWidths[column] || 1)
+  const type = kind && REPORT_TYPES[kind]
+  const { shares, fittedPt } = type
+    ? fitReportColumns(table, own, reportWidthMm(kind) * PT_PER_MM, type)
+    : { shares: own }
   const percents = shares.map((share) => (share / sum(shares)) * 100)
+  const style = `width:100%${fittedPt ? `;--fitted-type:${fittedPt.toFixed(2)}pt` : ''}`
   const wrap = (rows: string) =>
-    `<table class="grid" style="width:100%">${columnGroup(percents, '%')}${rows}</table>`
-  return { head, wrap }
+    `<table class="grid" style="${style}">${columnGroup(percents, '%')}${rows}</table>`
+  return { head: table.head, wrap }
 }
 
 function frameByText({ colWidths }: PrintSheetModel, table: SheetTable) {

@@ -30,6 +30,8 @@ const FOOTER_START = /^($|合计|总计|备注|制表|审核|复核|签字|签�
 const LARGEST_TYPE_PX = 11
 /** A cell's padding and border. */
 const CELL_FRAME_PX = 3
+/** The width of a digit, in that of a Chinese character: with room to spare, and as reports set it. */
+const NARROW = { generous: 0.62, exact: 0.56 }
 /** The type of the first title row with its spacing, and of the further ones. */
 const TITLE_TYPE_PX = [19, 12]
 
@@ -68,15 +70,8 @@ export function arrangeTable(
  * The largest type at which every text fits its column, worked out from the number of characters.
  * What is left of the width is shared by `weights`.
  */
-export function fitColumns({ head, bodies }: SheetTable, weights: number[], tablePx: number) {
-  const needs = weights.map(() => 2)
-  for (const { role, cells } of [...head, ...bodies.flat()])
-    for (const { text, position, colSpan } of cells) {
-      if (role === 'title' || colSpan > 1) continue
-      // Headers may wrap.
-      const need = role === 'head' ? Math.min(4, textWidth(text)) : textWidth(text)
-      needs[position] = Math.max(needs[position], need)
-    }
+export function fitColumns(table: SheetTable, weights: number[], tablePx: number) {
+  const needs = columnNeeds(table, NARROW.generous).map((need) => Math.max(2, need))
   const innerPx = tablePx - CELL_FRAME_PX * needs.length
   const fontPx = Math.min(LARGEST_TYPE_PX, innerPx / sum(needs))
   const sparePerWeight = Math.max(0, innerPx - fontPx * sum(needs)) / sum(weights)
@@ -84,6 +79,26 @@ export function fitColumns({ head, bodies }: SheetTable, weights: number[], tabl
     (need, position) => need * fontPx + CELL_FRAME_PX + sparePerWeight * weights[position],
   )
   return { fontPx, widthsPx }
+}
+
+/**
+ * A report keeps its own shares and type while every text fits. Otherwise the columns that are too
+ * narrow take what the others can spare, and only when that is not enough the type gets smaller.
+ */
+export function fitReportColumns(
+  table: SheetTable,
+  shares: number[],
+  tablePt: number,
+  { typePt, framePt }: { typePt: number; framePt: number },
+) {
+  const needs = columnNeeds(table, NARROW.exact)
+  const fittedPt = Math.min(typePt, (tablePt - framePt * needs.length) / sum(needs))
+  const least = needs.map((need) => need * fittedPt + framePt)
+  const beyond = shares.map((share, at) => (share / sum(shares)) * tablePt - least[at])
+  if (beyond.every((width) => width >= 0)) return { shares }
+  const spare = beyond.map((width) => Math.max(0, width))
+  const kept = (tablePt - sum(least)) / (sum(spare) || 1)
+  return { shares: least.map((width, at) => width + spare[at] * kept), fittedPt }
 }
 
 /** A title that is too long for its cell runs on over the empty ones beside it, as in Excel. */
@@ -107,6 +122,19 @@ export function withTitleRunningOn(row: TableRow, widthsPx: number[]): TableRow 
 
 export function sum(numbers: readonly number[]): number {
   return numbers.reduce((total, number) => total + number, 0)
+}
+
+/** The widest text of each column, in widths of a Chinese character. */
+function columnNeeds({ columns, head, bodies }: SheetTable, narrow: number): number[] {
+  const needs = columns.map(() => 0)
+  for (const { role, cells } of [...head, ...bodies.flat()])
+    for (const { text, position, colSpan } of cells) {
+      if (role === 'title' || colSpan > 1) continue
+      const width = textWidth(text, narrow)
+      // Headers may wrap.
+      needs[position] = Math.max(needs[position], role === 'head' ? Math.min(4, width) : width)
+    }
+  return needs
 }
 
 function findRowRoles(texts: string[][], titleRows?: number) {
@@ -152,11 +180,11 @@ function mergeCells(
 }
 
 /** Of the longest line, in widths of a Chinese character. */
-function textWidth(text: string): number {
+function textWidth(text: string, narrow = NARROW.generous): number {
   let widest = 0
   for (const line of text.split(/\r\n?|\n/)) {
     let width = 0
-    for (const character of line) width += character > '\xff' ? 1 : 0.62
+    for (const character of line) width += character > '\xff' ? 1 : narrow
     widest = Math.max(widest, width)
   }
   return widest

@@ -1,4 +1,4 @@
-import type { Paper } from '../../shared/print/kinds.ts'
+import type { Paper, ReportPrintKind } from '../../shared/print/kinds.ts'
 import { A4_MM, FIXED_MARGINS_MM, PAPER_HEIGHTS_MM } from '../../shared/print/layout.ts'
 
 const { top, side, bottom } = FIXED_MARGINS_MM
@@ -59,19 +59,30 @@ const rows = (...numbers: number[]) =>
   `tr:is(${numbers.map((number) => `[data-source-row="${number}"]`).join(', ')})`
 const reports = kinds('automatic', 'insurance', 'summary', 'retired-housing')
 
+/** The usual type of the four reports, and what a cell's padding and border take of its width. */
+export const REPORT_TYPES: Partial<Record<ReportPrintKind, { typePt: number; framePt: number }>> = {
+  automatic: { typePt: 10, framePt: 5.5 },
+  insurance: { typePt: 9.5, framePt: 7 },
+  summary: { typePt: 9, framePt: 4 },
+  'retired-housing': { typePt: 10, framePt: 7 },
+}
+const typeOf = (kind: ReportPrintKind) => `var(--fitted-type, ${REPORT_TYPES[kind]?.typePt}pt)`
+
 /** The four reports of a run; the other kinds keep the base rules. */
 export const REPORT_KIND_PRINT_CSS = `
 ${reports} td { border: 0.6pt solid #000; font-family: inherit; line-height: 1.2; vertical-align: middle; white-space: normal; overflow-wrap: anywhere; overflow: visible }
-${kinds('automatic')} td { font-size: 10pt; padding: 1.2pt 2.2pt }
-${kinds('insurance')} td { font-size: 9.5pt; line-height: 1.1; padding: 0.75pt 3pt }
-${kinds('summary')} td { font-size: 9pt; padding: 2pt 1.5pt }
-${kinds('retired-housing')} td { font-size: 10pt; padding: 1.5pt 3pt }
+${kinds('automatic')} td { font-size: ${typeOf('automatic')}; padding: 1.2pt 2.2pt }
+${kinds('insurance')} td { font-size: ${typeOf('insurance')}; line-height: 1.1; padding: 0.75pt 3pt }
+${kinds('summary')} td { font-size: ${typeOf('summary')}; padding: 2pt 1.5pt }
+${kinds('retired-housing')} td { font-size: ${typeOf('retired-housing')}; padding: 1.5pt 3pt }
 ${reports} .r-title td { border: 0 }
 ${reports} .r-head td { text-align: center; font-weight: 600 }
 ${reports} td.num { text-align: right; white-space: nowrap; font-variant-numeric: tabular-nums }
 ${kinds('insurance')} td.num { font-family: Arial, sans-serif; font-size: 8pt; padding-inline: 1pt }
 ${reports} ${rows(0)} td { font-size: 16pt; font-weight: 700; line-height: 1.3; letter-spacing: 1pt; text-align: center; padding-block: 3pt 5pt }
 ${kinds('automatic', 'insurance')} ${rows(1)} td { font-size: 10pt; font-weight: 400; text-align: right; padding-bottom: 3pt }
+${kinds('automatic')} ${rows(1)} td { font-size: calc(var(--fitted-type, 11pt) * 0.9) }
+${kinds('summary')} ${rows(1)} td { font-size: 7.5pt; text-align: right }
 ${kinds('automatic', 'insurance')} ${rows(2)} td { font-size: 11pt; font-weight: 600; text-align: center; padding-block: 3pt }
 ${kinds('summary')} ${rows(2, 6)} td { font-size: 11pt; font-weight: 600; text-align: center; padding: 4pt 2pt }
 ${kinds('summary')} ${rows(5, 9)} td { border: 0; font-size: 9pt; text-align: left; white-space: normal }

@@ -44,11 +44,16 @@ export function sheetLayout(
     pageWidthMm: isLandscape ? A4_MM.height : A4_MM.width,
     pageHeightMm,
     contentHeightMm: Math.min(PAPER_HEIGHTS_MM[paper], pageHeightMm),
-    designWidthMm: (sheet.widthMode === 'percent' && own?.widthMm) || DESIGN_WIDTH_MM,
+    designWidthMm: sheet.widthMode === 'percent' ? reportWidthMm(kind) : DESIGN_WIDTH_MM,
     topMarginMm: profile.marginTopMm ?? own?.topMm ?? FIXED_MARGINS_MM.top,
     bottomMarginMm: profile.marginBottomMm ?? FIXED_MARGINS_MM.bottom,
     maxBodyRowsPerPage: profile.rowsPerPage ?? sheet.maxBodyRowsPerPage,
   })
+}
+
+/** Before scaling. */
+export function reportWidthMm(kind: ReportPrintKind): number {
+  return OWN_MEASURES[kind]?.widthMm ?? DESIGN_WIDTH_MM
 }
 
 /** In the mode `fit`, scales the sheet to the width that margins and offset leave. */

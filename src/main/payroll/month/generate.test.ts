@@ -190,6 +190,20 @@ test("a workbook's changes and back pay reach the import files", async () => {
   assert.ok(report.salaryImportSheets?.[0].aoa[1].includes(1565))
 })
 
+test('the summary sheets fit the half sheet with seven-digit totals', async () => {
+  const school = inventSchool()
+  Object.assign(school.people[0].pay, { 岗位工资: 2345678.91, 岗位津贴: 1234567.89 })
+  const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
+  const { report } = await generateMonth(core, input)
+  const { totalPages } = await core.request('monthly-payroll:salary-print-page-summary', {
+    paper: 'small',
+    printProfiles: {},
+    extraSheetsOnly: true,
+    extraSheets: report.sheets.slice(0, 3),
+  })
+  assert.equal(totalPages, 3)
+})
+
 test('a match by name waits for the user, and is remembered', async () => {
   const school = inventSchool()
   school.people[0].idCard = inventIdCard(1991, 7)
