@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { formatLocalDate } from '../../../shared/dates.ts'
 import { now } from '../clock.ts'
 import { dataRootPath } from '../instance/index.ts'
 import { maskSensitiveText, redactForLog } from './redaction.ts'
@@ -13,7 +14,7 @@ export function writeLog(level: LogLevel, category: string, ...parts: unknown[])
   try {
     const time = now()
     const message = parts.map(toLogText).join(' ').slice(0, MAX_MESSAGE_LENGTH)
-    const file = dataRootPath('logs', `main-${localTime(time).slice(0, 10)}.log`)
+    const file = dataRootPath('logs', `main-${formatLocalDate(time)}.log`)
     mkdirSync(path.dirname(file), { recursive: true })
     const place = `[${level}] [${maskSensitiveText(category)}]`
     appendFileSync(file, `${time.toISOString()} ${place} ${message}\n`)
@@ -33,11 +34,6 @@ interface AuditRecord {
 export function writeAuditRecord({ channel, module, action, success, args, error }: AuditRecord) {
   const reason = error instanceof Error ? error.message : error
   writeLog('audit', `ipc:${channel}`, { module, action, success, args, error: reason })
-}
-
-/** As YYYY-MM-DD HH:MM:SS, the way Swedish writes it. */
-export function localTime(time: Date): string {
-  return time.toLocaleString('sv')
 }
 
 function toLogText(part: unknown): string {

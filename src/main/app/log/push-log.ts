@@ -1,9 +1,9 @@
 import { appendFile, mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { formatLocalDateTime } from '../../../shared/dates.ts'
 import { now } from '../clock.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
-import { localTime } from './log.ts'
 
 let lastWrite = Promise.resolve()
 
@@ -11,7 +11,7 @@ let lastWrite = Promise.resolve()
 export function appendPushLog(text?: string): Promise<void> {
   lastWrite = lastWrite.then(async () => {
     try {
-      const time = localTime(now())
+      const time = formatLocalDateTime(now())
       const folder = await ensureFolder()
       await appendFile(
         path.join(folder, `push-${time.slice(0, 10)}.log`),
