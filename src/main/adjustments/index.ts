@@ -1,2 +1,1 @@
 export { registerAdjustmentsIpc } from './ipc.ts'
-export { findSalaryBriefHeaderRow } from './salary-brief.ts'

@@ -1,7 +1,9 @@
 import { requests } from '../../shared/requests/index.ts'
 import { handle } from '../app/requests/index.ts'
 import { chooseExcelFiles } from './choose-files.ts'
+import { registerCorrectionsIpc } from './corrections/ipc.ts'
 
 export function registerAdjustmentsIpc() {
+  registerCorrectionsIpc()
   handle(requests.chooseAnnualAdjustmentFiles, chooseExcelFiles)
 }

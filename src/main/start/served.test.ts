@@ -30,9 +30,7 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'uploadAttachment',
   ],
   'reimbursement:settings': ['getAutoVoucherGenerateRuleLibrary'],
-  'retiree-housing': ['apply', 'preview', 'revert-last'],
   'rule-library': ['export', 'get', 'import', 'reset', 'set'],
-  'salary-brief': ['apply', 'preview', 'revert-last'],
   'salary-quota-match': ['local-summary'],
   'social-base': ['apply', 'export', 'preview'],
   sync: [
@@ -62,7 +60,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'reconcile',
     'set-voucher-push',
   ],
-  'township-check': ['apply', 'preview', 'revert-last'],
   'travel-reimb': [
     'confirm-reimbursement',
     'delete',

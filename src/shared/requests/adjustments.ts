@@ -1,53 +1,81 @@
+import type { RevertLastBatchResult, Ticked } from '../adjustments/corrections/changes.ts'
+import type {
+  RetireeHousingApplyResult,
+  RetireeHousingPreview,
+} from '../adjustments/corrections/retiree-housing.ts'
+import type {
+  SalaryBriefApplyResult,
+  SalaryBriefPreview,
+  SalaryBriefRequest,
+} from '../adjustments/corrections/salary-brief.ts'
+import type {
+  TownshipCheckApplyResult,
+  TownshipCheckPreview,
+} from '../adjustments/corrections/township-check.ts'
 import type { ExcelFileChoice, ExcelFileRequest } from '../adjustments/files.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const adjustmentsRequests = {
-  previewSalaryBrief: request<LaterRequest>('salary-brief:preview', {
+  previewSalaryBrief: request<(request: SalaryBriefRequest) => SalaryBriefPreview>(
+    'salary-brief:preview',
+    {
+      module: 'payroll',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
+  ),
+  applySalaryBrief: request<(request: SalaryBriefRequest & Ticked) => SalaryBriefApplyResult>(
+    'salary-brief:apply',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  revertLastSalaryBrief: request<() => RevertLastBatchResult>('salary-brief:revert-last', {
+    module: 'payroll',
+    permission: 'payroll.edit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
+  previewTownshipCheck: request<() => TownshipCheckPreview>('township-check:preview', {
     module: 'payroll',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  applySalaryBrief: request<LaterRequest>('salary-brief:apply', {
+  applyTownshipCheck: request<(request: Ticked) => TownshipCheckApplyResult>(
+    'township-check:apply',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  revertLastTownshipCheck: request<() => RevertLastBatchResult>('township-check:revert-last', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  revertLastSalaryBrief: request<LaterRequest>('salary-brief:revert-last', {
+  previewRetireeHousing: request<(request: { filePath: string }) => RetireeHousingPreview>(
+    'retiree-housing:preview',
+    {
+      module: 'payroll',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
+  ),
+  applyRetireeHousing: request<
+    (request: { filePath: string } & Ticked) => RetireeHousingApplyResult
+  >('retiree-housing:apply', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  previewTownshipCheck: request<LaterRequest>('township-check:preview', {
-    module: 'payroll',
-    permission: 'core.read',
-    sensitiveLevel: 'internal',
-  }),
-  applyTownshipCheck: request<LaterRequest>('township-check:apply', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  revertLastTownshipCheck: request<LaterRequest>('township-check:revert-last', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  previewRetireeHousing: request<LaterRequest>('retiree-housing:preview', {
-    module: 'payroll',
-    permission: 'core.read',
-    sensitiveLevel: 'internal',
-  }),
-  applyRetireeHousing: request<LaterRequest>('retiree-housing:apply', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  revertLastRetireeHousing: request<LaterRequest>('retiree-housing:revert-last', {
+  revertLastRetireeHousing: request<() => RevertLastBatchResult>('retiree-housing:revert-last', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

@@ -12,6 +12,7 @@ export {
   worksheetsOfModule,
 } from './modules.ts'
 export { raiseRefreshKey, refreshKey } from './refresh-key.ts'
+export { openPath } from './open-path.ts'
 export { hasPermission, LOGGED_OUT, session } from './session.ts'
 export {
   awaitsSummary,

@@ -1,4 +1,5 @@
 export {
   applyTownshipAllowanceYearlyIncrement,
   incrementTownshipAllowanceForImportBatch,
+  readLastIncreaseYear,
 } from './yearly-increment.ts'

@@ -27,7 +27,7 @@ export async function applyTownshipAllowanceYearlyIncrement(
   const year = today.getFullYear()
   try {
     return await transact((db) => {
-      if (Number(getSetting(db, LAST_YEAR_KEY)) >= year)
+      if ((readLastIncreaseYear(db) ?? 0) >= year)
         return { applied: false, year, affectedRows: 0, messages: [], warnings: [] }
       const { affectedRows, messages, warnings } = incrementTownshipAllowanceYears(db, today)
       setSetting(db, LAST_YEAR_KEY, String(year))
@@ -168,4 +168,8 @@ function allowanceNames() {
     effectiveFrom,
     effectiveYear: `CAST(SUBSTR(TRIM(${effectiveFrom}), 1, 4) AS INTEGER)`,
   }
+}
+
+export function readLastIncreaseYear(db: Connection): number | null {
+  return Number(getSetting(db, LAST_YEAR_KEY)) || null
 }

@@ -1,0 +1,70 @@
+/** What the three correcting tools share: they compare, the user ticks, they write. */
+
+import { normalizeCodeKey, normalizeIdCardKey } from '../../identity.ts'
+
+/** A worksheet's row under its column names. */
+export type StoredRow = { id: number } & Record<string, string | number | null>
+
+export type ChangeFlag = 'normal' | 'decrease' | 'zeroing'
+
+export interface Change {
+  /** Holds the whole difference and where it was found: a tick on stale data matches nothing. */
+  key: string
+  flag: ChangeFlag
+}
+
+export interface Ticked {
+  selectedKeys: string[]
+}
+
+export interface NamedPerson {
+  idCard: string
+  name: string
+}
+
+export interface RevertLastBatchResult {
+  batchId: number
+  restoredRows: number
+  skippedRows: number
+  message: string
+}
+
+export function flagOf(current: number, next: number): ChangeFlag {
+  if (next >= current && next !== 0) return 'normal'
+  return next === 0 ? 'zeroing' : 'decrease'
+}
+
+export function withKey<Keyed extends Change>(change: Keyed, ...circumstances: unknown[]): Keyed {
+  return { ...change, key: JSON.stringify([change, ...circumstances]) }
+}
+
+/** The ticked ones among the fresh changes, and how many ticks found none. */
+export function pickTicked<Keyed extends Change>(changes: readonly Keyed[], selectedKeys: unknown) {
+  const keys = new Set(Array.isArray(selectedKeys) ? selectedKeys.map(String) : [])
+  const ticked = changes.filter(({ key }) => keys.has(key))
+  return { ticked, staleCount: keys.size - ticked.length }
+}
+
+export function staleMessages(staleCount: number, unit: '人' | '项'): string[] {
+  return staleCount
+    ? [`${staleCount} ${unit}勾选的内容已变化或差异已消失，未写入，请重新预览确认`]
+    : []
+}
+
+export function groupByIdCard<Row extends Record<string, unknown>>(
+  rows: readonly Row[],
+  column: string,
+) {
+  const groups = Map.groupBy(rows, (row) => normalizeIdCardKey(row[column]))
+  groups.delete('')
+  return groups
+}
+
+/** The rows of 在职工资 in batch 001, by person. */
+export function groupFirstBatch(rows: readonly StoredRow[]) {
+  const firstBatch = normalizeCodeKey('001')
+  return groupByIdCard(
+    rows.filter((row) => normalizeCodeKey(row.工资批次编码) === firstBatch),
+    '证件号码',
+  )
+}

@@ -1,0 +1,29 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { startTestApp } from '../../../../tests/support/app.ts'
+import { salaryBriefBytes } from '../../../../tests/support/corrections.ts'
+import { inventSchool } from '../../../../tests/support/school.ts'
+
+test('调资: choose the brief, say who an unknown name is, write and undo', async () => {
+  await using app = await startTestApp()
+  const { page } = app
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await app.login()
+  const school = await app.storeSchool(inventSchool(4))
+  await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
+  school.people[0].name = '王文桦'
+  const file = join(app.root, '简表.xlsx')
+  await writeFile(file, salaryBriefBytes(school))
+  await app.queueDialogs(file)
+  await page.reload()
+
+  for (const name of ['工资数据', '调资', '选择文件']) await button(name).click()
+  await page.getByRole('dialog').getByRole('combobox').click()
+  await page.getByRole('option', { name: '王文华（建议）' }).click()
+  await button('写入在职工资（4 项）').click()
+  await page.getByRole('status').getByText('已按简表更新在职工资 2 人、4 项').waitFor()
+  await button('撤销上次写入').click()
+  await page.getByText('已撤销 4 行').waitFor()
+  await button('写入在职工资（4 项）').waitFor()
+})
