@@ -11,8 +11,8 @@ export {
   worksheetDisplayName,
   worksheetsOfModule,
 } from './modules.ts'
-export { raiseRefreshKey, refreshKey } from './refresh-key.ts'
 export { openPath } from './open-path.ts'
+export { raiseRefreshKey, refreshKey } from './refresh-key.ts'
 export { hasPermission, LOGGED_OUT, session } from './session.ts'
 export {
   awaitsSummary,
