@@ -39,7 +39,7 @@ export const REIMBURSEMENT_PRINT_SETTING_KEYS = {
 
 export const MAX_OFFSET_MM = 30
 export const MAX_MARGIN_MM = 40
-export const DEFAULT_MARGINS = { marginTopBottomMm: 12, marginSideMm: 20 }
+const DEFAULT_MARGINS = { marginTopBottomMm: 12, marginSideMm: 20 }
 
 type StoredReportProfile = ReportPrintProfile & typeof DEFAULT_MARGINS
 export type ReimbursementReportProfile = StoredReportProfile & { paper: Paper }

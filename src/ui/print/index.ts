@@ -1,4 +1,5 @@
 export { ensurePrintFontReady } from './fonts.ts'
+export { default as OffsetFields } from './OffsetFields.vue'
 export { default as PrinterSelect } from './PrinterSelect.vue'
 export { default as PrintPreviewFrame } from './PrintPreviewFrame.vue'
 export { parsePrintPageRange, toPageRanges } from './page-range.ts'

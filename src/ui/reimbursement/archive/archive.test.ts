@@ -165,6 +165,18 @@ test('an original is previewed, and one that cannot be opened says so', async ()
   await see('打开文件失败: ')
 })
 
+test('a batch that may be in the portal is not pushed again unasked', async () => {
+  await openArchive()
+  await select(short.batchNo)
+  const unknown = { batchNo: short.batchNo, success: false, message: '结果不明' }
+  await askReimbursement(app, 'reimbursement:markBatchImportPushResult', unknown)
+  await press('推送报账')
+  await see('本批次已经推送过或结果未确认')
+  await press('取消')
+  await see('推送失败')
+  await see('结果不明')
+})
+
 test('a batch of one installment lists no invoice, and is reverted', async () => {
   await openArchive()
   await see(`当前批次：${partial.batchNo}`)

@@ -25,7 +25,6 @@ export function voucherPrintCssVariables(profile: VoucherPrintProfile) {
   }
 }
 
-/** A box that is being typed in may hold no number for a moment. */
-function mm(length: number | null) {
-  return `${length ?? 0}mm`
+function mm(length: number) {
+  return `${length}mm`
 }
