@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { amountInWords } from './amount-in-words.ts'
+import { amountInChineseCapitals, amountInWords } from './amount-in-words.ts'
 
 const cases: [amount: number, words: string][] = [
   [0, '零元整'],
@@ -22,3 +22,19 @@ const cases: [amount: number, words: string][] = [
 ]
 for (const [amount, words] of cases)
   test(`${amount} in words`, () => assert.equal(amountInWords(amount), words))
+
+const capitals: [amount: number, words: string][] = [
+  [Number.NaN, '零元整'],
+  [-0.001, '零元整'],
+  [0.05, '零元零伍分'],
+  [-5.2, '负伍元贰角整'],
+  [1010, '壹仟零壹拾元整'],
+  [20500, '贰万零伍佰元整'],
+  [107000, '壹拾万柒仟元整'],
+  [1005000.03, '壹佰万伍仟元零叁分'],
+  [100001000, '壹亿零壹仟元整'],
+  [100010000, '壹亿零壹万元整'],
+  [110000000, '壹亿壹仟万元整'],
+]
+for (const [amount, words] of capitals)
+  test(`${amount} on a payment line`, () => assert.equal(amountInChineseCapitals(amount), words))

@@ -1,0 +1,120 @@
+import assert from 'node:assert/strict'
+import { copyFileSync, rmSync } from 'node:fs'
+import { after, test } from 'node:test'
+import { startTestApp } from './support/app.ts'
+import { listRuns, prepareMonth, SAMPLE_DAY } from './support/month.ts'
+import { readPdfPages } from './support/printers.ts'
+import { inventSchool } from './support/school.ts'
+
+const NAME = '<b>甲</b>'
+const app = await startTestApp({ now: SAMPLE_DAY })
+after(() => app.stop())
+const { page } = app
+const school = inventSchool()
+school.people[0].name = NAME
+const input = await prepareMonth(app, { school, mode: 'salary-workbook' })
+await page.reload()
+
+const see = (text: string | RegExp) => page.getByText(text, { exact: true }).first().waitFor()
+const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
+const press = (name: string) => button(name).click()
+const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
+const preview = page.frameLocator('[title="报表打印预览"]')
+const pageRange = page.getByPlaceholder('全部，例如 1 或 1-3,5')
+
+async function reachDifferences() {
+  await press('工资报账')
+  await see('权威来源：工资表 Excel 兼容模式；本次将处理：工资、社保、个税')
+  await press('确认并开始')
+  await see('核对工资回写的完整差异')
+}
+
+test('differences are written neither when cancelled nor after a new file has come', async () => {
+  await press('工资业务')
+  await see('Excel：工资+社保+个税')
+  await reachDifferences()
+  await see(NAME)
+  await press('取消')
+  await see('已取消，未写入工资差异')
+
+  await reachDifferences()
+  const social = input.socialSecurityWorkbookPath as string
+  const newer = social.replace('.xlsx', '(1).xlsx')
+  copyFileSync(social, newer)
+  rmSync(social)
+  await press('确认全部差异并写入')
+  await see('界面工资期或来源选择已变化，请重新预览')
+  assert.deepEqual(await listRuns(app), [])
+})
+
+test('工资报账 makes a run, and each of its tabs shows its sheet', async () => {
+  await reachDifferences()
+  await press('确认全部差异并写入')
+  await see(/：可发起月结。/)
+  for (const tab of ['自动生成', '五险一金', '工资汇总', '退休房补', '遗属补助', '公办在职']) {
+    await openTab(tab)
+    await preview.locator('.print-profile-page td').first().waitFor()
+  }
+  await preview.getByText(NAME).waitFor()
+  for (const name of ['凭证', '补发工资', '保险导入']) {
+    await openTab(name)
+    await page.getByRole('table', { name, exact: true }).waitFor()
+  }
+})
+
+test('全部打印 needs both printers and ignores a page range', async () => {
+  await openTab('自动生成')
+  assert.ok(await button('全部打印').isDisabled())
+  await page.getByText('打印设置', { exact: true }).click()
+  await page.getByRole('combobox', { name: '票据打印机' }).click()
+  await page.getByRole('option', { name: '凭证打印机' }).click()
+  await pageRange.fill('1')
+  await press('全部打印')
+  await page.getByText('已发送 6 项到打印机').waitFor({ timeout: 120_000 })
+
+  const printers = app.printed.map(({ printerName }) => printerName.slice(0, 2))
+  assert.deepEqual(printers, ['报表', '报表', '报表', '报表', '凭证', '报表'])
+  assert.equal((await readPdfPages(app.printed[1].pdf)).length, 2)
+  const vouchers = await readPdfPages(app.printed[4].pdf)
+  assert.equal(vouchers.length, 2)
+  for (const { widthMm, heightMm, text } of vouchers) {
+    assert.ok(Math.abs(widthMm - 230) < 0.2 && Math.abs(heightMm - 132) < 0.2)
+    assert.match(text, /元.*合计/)
+    assert.doesNotMatch(text, /工资报账|打印|用途/)
+  }
+})
+
+test('one voucher is printed alone', async () => {
+  await pageRange.fill('2')
+  await press('打印报销凭证')
+  await see('已发送到打印机')
+  const [voucher, ...others] = await readPdfPages(app.printed[6].pdf)
+  assert.match(voucher.text, /退休房补/)
+  assert.deepEqual(others, [])
+})
+
+test('the month is closed, still shows its workbook, and is opened again', async () => {
+  await press('月结')
+  await press('确认月结')
+  await see(/^已月结 \d+ 个文件；工资数据已前滚至2025年4月/)
+  await see('2025年3月已月结')
+  assert.ok(await button('已月结').isDisabled())
+  await press('查看')
+  await see('已打开历史报表视图')
+  await openTab('公办在职')
+  await preview.getByText(NAME).waitFor()
+
+  await press('反月结')
+  await press('确认反月结')
+  await see('已反月结')
+  await button('月结').waitFor()
+})
+
+test('the page keeps its month and report behind another item, and when the month turns', async () => {
+  await press('绩效工资')
+  await app.setNow('2025-04-01T08:00:00')
+  await press('工资报账')
+  await see('仅可查看')
+  await see('报表视图')
+  assert.ok(await button('工资报账').isDisabled())
+})
