@@ -1,5 +1,7 @@
 /** What all benchmarks share. They compare times of one run, so they hold on any machine. */
 
+import type { Page } from 'playwright-core'
+
 export interface Measurement {
   what: string
   value: number
@@ -42,4 +44,23 @@ export async function timeOf(work: () => unknown): Promise<number> {
 
 export function median(values: readonly number[]): number {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
+}
+
+/** The longest time between two pictures of the window tells how long it stood still. */
+export async function longestStandstill(page: Page, work: () => Promise<unknown>): Promise<number> {
+  await page.evaluate(() => {
+    const frames: number[] = []
+    const count = (time: number) => {
+      frames.push(time)
+      requestAnimationFrame(count)
+    }
+    requestAnimationFrame(count)
+    Object.assign(globalThis, { frames })
+  })
+  await work()
+  const gaps = await page.evaluate(() => {
+    const { frames } = globalThis as unknown as { frames: number[] }
+    return frames.slice(1).map((time, index) => time - frames[index])
+  })
+  return Math.max(...gaps)
 }

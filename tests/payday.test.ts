@@ -12,8 +12,11 @@ after(() => app.stop())
 const { page } = app
 const school = inventSchool()
 school.people[0].name = NAME
+school.rows.在职工资[0].姓名 = NAME
 const input = await prepareMonth(app, { school, mode: 'salary-workbook' })
 await page.reload()
+// Toasts lie over the buttons, and stay for as long as the pointer rests on them.
+await page.addStyleTag({ content: '.el-message { pointer-events: none }' })
 
 const see = (text: string | RegExp) => page.getByText(text, { exact: true }).first().waitFor()
 const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
@@ -93,6 +96,19 @@ test('one voucher is printed alone', async () => {
   assert.deepEqual(others, [])
 })
 
+test('a layout is previewed, stored for its printer, and exported', async () => {
+  await openTab('工资汇总')
+  await page.getByRole('spinbutton', { name: '最终缩放 %' }).fill('75')
+  await page.keyboard.press('Enter')
+  await preview.locator('[style*="--print-scale:0.75"], [style*="--print-scale: 0.75"]').first().waitFor()
+  const { reportProfiles } = await app.request('monthly-payroll:print-settings:get')
+  assert.equal(reportProfiles['["报表打印机","summary","small"]'].scalePercent, 75)
+  await press('恢复推荐值')
+  await see('A4 裁剪版（210×130） · 纵向 · 缩放 91%')
+  await press('导出PDF')
+  await see(/^工资表 PDF 已导出：/)
+})
+
 test('the month is closed, still shows its workbook, and is opened again', async () => {
   await press('月结')
   await press('确认月结')
@@ -108,6 +124,28 @@ test('the month is closed, still shows its workbook, and is opened again', async
   await press('确认反月结')
   await see('已反月结')
   await button('月结').waitFor()
+})
+
+test('switching back to a version outdates the run', async () => {
+  await press('切回')
+  await page.getByRole('dialog').getByRole('button', { name: '切回' }).click()
+  await see(/：已过期——工资表源文件已切回历史版本/)
+  assert.ok(await button('月结').isDisabled())
+})
+
+test('a run without snapshot and files leaves the view as it is, and can be deleted', async () => {
+  await app.sql(
+    `INSERT INTO monthly_payroll_runs (year, month, unit_full_name) VALUES (2025, 3, ?)`,
+    school.unit.unitFullName,
+  )
+  await press('刷新')
+  const bare = page.locator('tbody', { hasText: '未复核' })
+  await bare.getByRole('button', { name: '查看' }).click()
+  await see('这条历史记录没有可查看的报表快照，且导出文件不存在')
+  await see('报表视图')
+  await bare.getByRole('button', { name: '删除' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click()
+  await bare.waitFor({ state: 'detached' })
 })
 
 test('the page keeps its month and report behind another item, and when the month turns', async () => {

@@ -4,7 +4,7 @@
  */
 import { setTimeout as pause } from 'node:timers/promises'
 import { startTestApp } from '../../tests/support/app.ts'
-import { report } from '../measure.ts'
+import { longestStandstill, report } from '../measure.ts'
 
 const ROWS = 100_000
 const LONGEST_STANDSTILL_MS = 500
@@ -39,23 +39,8 @@ async function scroll(x: number, y: number) {
   }
 }
 
-/** The longest time between two pictures of the window tells how long it stood still. */
 async function measure(what: string, work: () => Promise<unknown>) {
-  await page.evaluate(() => {
-    const frames: number[] = []
-    const count = (time: number) => {
-      frames.push(time)
-      requestAnimationFrame(count)
-    }
-    requestAnimationFrame(count)
-    Object.assign(globalThis, { frames })
-  })
-  await work()
-  const gaps = await page.evaluate(() => {
-    const { frames } = globalThis as unknown as { frames: number[] }
-    return frames.slice(1).map((time, index) => time - frames[index])
-  })
-  report(`${what}: longest standstill in ms`, Math.max(...gaps), LONGEST_STANDSTILL_MS)
+  report(`${what}: longest standstill in ms`, await longestStandstill(page, work), LONGEST_STANDSTILL_MS)
 }
 
 async function insertSalaryRows() {

@@ -43,6 +43,8 @@ test('each kind of voucher declares its attached pages', () => {
   const rows = [salaryVoucher, insuranceVoucher, [...insuranceVoucher, 9], salaryVoucher.with(0, '校聘工资')]
   assert.deepEqual(rows.map((row) => fieldOf('附件页数', row, 8)?.text), ['8', '7', '9', '2'])
   assert.equal(fieldOf('附件页数', salaryVoucher), undefined)
+  // Three digits in the 4.66 mm that are left of the paper.
+  assert.equal(fieldOf('附件页数', salaryVoucher, 124)?.sizePt.toFixed(1), '8.8')
 
   const cells = (pages?: number) => [1, 2, 3].map((number) => formatAccountingVoucherCell(['', '', number, '', '', 0, 0, '', 4], 8, pages))
   assert.deepEqual([cells(12), cells()], [['12', '4', '7'], ['4', '4', '4']])

@@ -67,9 +67,10 @@ export function voucherFields(
   })
   const amountLine = (label: string, top: number, words: ReportCell, figure: ReportCell) => [
     box(label, words, 66.15, top, isSalary ? 62 : 60.85),
-    box('¥', amountInFigures(figure), 144.65, top, 26.46),
+    box('', amountInFigures(figure), 144.65, top, 26.46),
   ]
   const smallPt = 10.5 * layout.fontScale
+  const pagesBox = box('附件页数', declaredPages(row, measuredPages), 215.34, 51.35, 45)
   const purposeBox = {
     ...box('用途', purposeLines(purpose, isSalary).join('\n'), 180.34, 70.35, 88),
     ...(isSalary ? { sizePt: 10.5, lineHeight: 1.18 } : { sizePt: smallPt, lineHeight: 1.08 }),
@@ -85,11 +86,7 @@ export function voucherFields(
     ...amountLine('实际付款金额', 93.9, paidWords, paid),
     ...amountLine('同城转账', 105.57, transferWords, transfer),
     ...amountLine('支付令', 107.9, paidWords, paid),
-    {
-      ...box('附件页数', declaredPages(row, measuredPages), 215.34, 51.35, 45),
-      sizePt: smallPt,
-      lineHeight: 1,
-    },
+    fitLine({ ...pagesBox, sizePt: smallPt, lineHeight: 1 }, lineWidth),
     fitPurpose(purposeBox, lineWidth),
   ].filter(({ text }) => text)
 }
@@ -140,6 +137,11 @@ function purposeLines(purpose: ReportCell | undefined, isSalary: boolean) {
       .replace(/^五险一金(?=-?[\d,])/, '五险一金、个税')
       .replace(/\s*(-?\d[\d,]*(\.\d+)?)$/, ' $1'),
   )
+}
+
+/** Cut at the paper's edge, 124 pages would read as 12. */
+function fitLine(box: VoucherField, lineWidth: LineWidth): VoucherField {
+  return { ...box, sizePt: Math.min(box.sizePt, (box.width * PT_PER_MM) / (lineWidth(box.text) || 1)) }
 }
 
 /** The form's box reaches past the paper: the type shrinks until every line lies whole on it. */
