@@ -18,7 +18,8 @@ await page.reload()
 // Toasts lie over the buttons, and stay for as long as the pointer rests on them.
 await page.addStyleTag({ content: '.el-message { pointer-events: none }' })
 
-const see = (text: string | RegExp) => page.getByText(text, { exact: true }).first().waitFor()
+const see = (text: string | RegExp) =>
+  page.getByText(text, { exact: true }).filter({ visible: true }).first().waitFor()
 const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
 const press = (name: string) => button(name).click()
 const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
@@ -100,7 +101,10 @@ test('a layout is previewed, stored for its printer, and exported', async () => 
   await openTab('工资汇总')
   await page.getByRole('spinbutton', { name: '最终缩放 %' }).fill('75')
   await page.keyboard.press('Enter')
-  await preview.locator('[style*="--print-scale:0.75"], [style*="--print-scale: 0.75"]').first().waitFor()
+  await preview
+    .locator('[style*="--print-scale:0.75"], [style*="--print-scale: 0.75"]')
+    .first()
+    .waitFor()
   const { reportProfiles } = await app.request('monthly-payroll:print-settings:get')
   assert.equal(reportProfiles['["报表打印机","summary","small"]'].scalePercent, 75)
   await press('恢复推荐值')

@@ -17,18 +17,30 @@ await copyRunIntoTenYears()
 await page.setViewportSize({ width: 1100, height: 720 })
 await page.reload()
 
-const press = (name: string) => page.locator(`button:text-is("${name}"), button:has(:text-is("${name}"))`).last().dispatchEvent('click')
+const press = (name: string) =>
+  page
+    .locator(`button:text-is("${name}"), button:has(:text-is("${name}"))`)
+    .last()
+    .dispatchEvent('click')
 const previewIsDrawn = async () => {
-  await page.locator('[title="报表打印预览"]').waitFor({ state: 'detached', timeout: 100 }).catch(() => {})
+  await page
+    .locator('[title="报表打印预览"]')
+    .waitFor({ state: 'detached', timeout: 100 })
+    .catch(() => {})
   await page.frameLocator('[title="报表打印预览"]').locator('td').first().waitFor()
 }
 
 await press('工资业务')
 await previewIsDrawn()
 await measure('查看', () => press('查看'), previewIsDrawn)
-for (const tab of ['工资汇总', '在职工资', '退休房补']) await measure(tab, () => openTab(tab), previewIsDrawn)
+for (const tab of ['工资汇总', '在职工资', '退休房补'])
+  await measure(tab, () => openTab(tab), previewIsDrawn)
 for (const tab of ['补发工资', '凭证'])
-  await measure(tab, () => openTab(tab), () => page.locator(`table[aria-label="${tab}"]`).waitFor())
+  await measure(
+    tab,
+    () => openTab(tab),
+    () => page.locator(`table[aria-label="${tab}"]`).waitFor(),
+  )
 await measureDifferences()
 await app.stop()
 
@@ -37,7 +49,11 @@ function openTab(name: string) {
 }
 
 /** The core's time is that of the same requests, sent again past the window. */
-async function measure(what: string, click: () => Promise<unknown>, isDrawn: () => Promise<unknown>) {
+async function measure(
+  what: string,
+  click: () => Promise<unknown>,
+  isDrawn: () => Promise<unknown>,
+) {
   const requests: [string, ...unknown[]][] = []
   page.on('request', (request) => {
     const body = request.postData() ?? ''
@@ -64,7 +80,9 @@ async function measureDifferences() {
   const payrollWriteReview = { token: '', period: '2025-03', rows }
   const body = toWire({ value: { ok: false, messages: [], warnings: [], payrollWriteReview } })
   await page.route('**/request', (route) =>
-    route.request().postData()?.includes('app:run-workflow') ? route.fulfill({ body }) : route.fallback(),
+    route.request().postData()?.includes('app:run-workflow')
+      ? route.fulfill({ body })
+      : route.fallback(),
   )
   await press('工资报账')
   const standstillMs = await longestStandstill(page, async () => {

@@ -40,7 +40,11 @@ async function scroll(x: number, y: number) {
 }
 
 async function measure(what: string, work: () => Promise<unknown>) {
-  report(`${what}: longest standstill in ms`, await longestStandstill(page, work), LONGEST_STANDSTILL_MS)
+  report(
+    `${what}: longest standstill in ms`,
+    await longestStandstill(page, work),
+    LONGEST_STANDSTILL_MS,
+  )
 }
 
 async function insertSalaryRows() {

@@ -13,7 +13,11 @@ test('the school-hired vouchers stand between salary and insurance', () => {
     { name: '凭证', columns: ['凭证号'], rows: [['1'], ['3']] },
   ]
   const [vouchers, accounting] = mergeSchoolHireIntoRegularSheets(regular, bundle)
-  assert.deepEqual(vouchers.rows, [['工资', ''], ['校聘工资', 2], ['五险一金', '']])
+  assert.deepEqual(vouchers.rows, [
+    ['工资', ''],
+    ['校聘工资', 2],
+    ['五险一金', ''],
+  ])
   assert.deepEqual(accounting.rows.flat(), ['1', '2', '3'])
   assert.equal(regular[0].rows.length, 2)
 })

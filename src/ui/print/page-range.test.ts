@@ -14,6 +14,7 @@ const cases: [text: string, outcome: number[] | string | undefined][] = [
 ]
 for (const [text, outcome] of cases)
   test(`"${text}" of six pages`, () => {
-    if (typeof outcome === 'string') assert.throws(() => parsePrintPageRange(text, 6), { message: outcome })
+    if (typeof outcome === 'string')
+      assert.throws(() => parsePrintPageRange(text, 6), { message: outcome })
     else assert.deepEqual(parsePrintPageRange(text, 6), outcome)
   })

@@ -8,7 +8,13 @@ import { resolveSources, scopeRows, sourceTagText } from './sources.ts'
 
 const MARCH = { year: 2025, month: 3 }
 const run = (members: Partial<MonthlyPayrollRun>) =>
-  ({ id: 7, ...MARCH, sourceSocialPath: '社保', insuranceImportPath: '保险', ...members }) as MonthlyPayrollRun
+  ({
+    id: 7,
+    ...MARCH,
+    sourceSocialPath: '社保',
+    insuranceImportPath: '保险',
+    ...members,
+  }) as MonthlyPayrollRun
 
 test('each unusable part of the month on view is today’s', () => {
   assert.deepEqual(viewedPeriodOf('1900-07', MARCH), { year: 2025, month: 7 })
@@ -57,16 +63,29 @@ test('a chosen version beats a found file, which beats the current version', () 
 })
 
 test('without a tax file the scope says that no tax is reported', () => {
-  const sources = resolveSources([], {}, { salaryWorkbookPath: '甲', socialSecurityWorkbookPath: '乙' })
+  const sources = resolveSources(
+    [],
+    {},
+    { salaryWorkbookPath: '甲', socialSecurityWorkbookPath: '乙' },
+  )
   assert.equal(sourceTagText('salary-workbook', sources), 'Excel：工资+社保')
   assert.deepEqual(
     scopeRows('integrated', sources, {}).map(({ treatment, isSkipped }) => [treatment, isSkipped]),
-    [['按本地工资数据生成工资报账', undefined], ['生成社保报账', undefined], ['本次不报个税', true]],
+    [
+      ['按本地工资数据生成工资报账', undefined],
+      ['生成社保报账', undefined],
+      ['本次不报个税', true],
+    ],
   )
 })
 
 test('a past month prints its own workbook, or the copies that its close made', () => {
-  const archiveManifest = ['工资表_20250331_三月.xlsx', '写入个税工资表_三月.xlsx', '个税_三月.xlsx', '工资表_四月.xlsx'].map((name) => `D:\\月结\\${name}`)
+  const archiveManifest = [
+    '工资表_20250331_三月.xlsx',
+    '写入个税工资表_三月.xlsx',
+    '个税_三月.xlsx',
+    '工资表_四月.xlsx',
+  ].map((name) => `D:\\月结\\${name}`)
   const month = {
     period: MARCH,
     displayedRun: run({ sourceSalaryPath: 'D:\\导入\\工资报账_三月.xlsx', archiveManifest }),

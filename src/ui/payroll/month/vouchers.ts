@@ -141,7 +141,10 @@ function purposeLines(purpose: ReportCell | undefined, isSalary: boolean) {
 
 /** Cut at the paper's edge, 124 pages would read as 12. */
 function fitLine(box: VoucherField, lineWidth: LineWidth): VoucherField {
-  return { ...box, sizePt: Math.min(box.sizePt, (box.width * PT_PER_MM) / (lineWidth(box.text) || 1)) }
+  return {
+    ...box,
+    sizePt: Math.min(box.sizePt, (box.width * PT_PER_MM) / (lineWidth(box.text) || 1)),
+  }
 }
 
 /** The form's box reaches past the paper: the type shrinks until every line lies whole on it. */
