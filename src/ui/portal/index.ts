@@ -1,5 +1,6 @@
 import { defineAsyncComponent } from 'vue'
 
+export { pushLoggerAppend } from './push/logger.ts'
 export {
   emptyPushQueue,
   handOverPush,
