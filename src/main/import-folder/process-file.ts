@@ -64,6 +64,8 @@ export async function processWatchedImportFile(filePath: string) {
     if (reasonToWait) return defer(filePath, reasonToWait)
     // What could not be read a moment ago may show now what it is.
     if (await routeFeatureInputFile(filePath)) return forgetDeferred(filePath)
+    // The month close may have taken it away meanwhile.
+    if (!existsSync(filePath)) return forgetDeferred(filePath)
     const failure = failureOf(filePath, messageOf(error) || '导入失败')
     remember(failure)
     // The import has logged its own failures already, each with the worksheet it was for.
@@ -114,8 +116,12 @@ async function importDetected(
 
 /** What has changed meanwhile, or is held by another program, comes up again later. */
 async function putAway(filePath: string, receipt: string, folder: string) {
-  const isSame = !existsSync(filePath) || (await readFileReceipt(filePath)) === receipt
-  if (isSame && (await moveWatchedImportFile(filePath, folder))) {
+  // A file that is gone is not moved: what took its place a moment later would be moved instead.
+  const isAway =
+    !existsSync(filePath) ||
+    ((await readFileReceipt(filePath)) === receipt &&
+      (await moveWatchedImportFile(filePath, folder)))
+  if (isAway) {
     forgetDeferred(filePath)
     failedReceipts.delete(receipt)
     // The file is done with; a receipt that stays is forgotten at the next start.
