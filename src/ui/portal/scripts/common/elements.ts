@@ -4,6 +4,7 @@ import { sleep } from './waiting.ts'
 
 /** An element whose text is longer by more than this is a container, not the thing looked for. */
 const MOST_FURTHER_SIGNS = 30
+const BUTTONS = 'button, a, span.l-btn-text, input[type=button], input[type=submit]'
 
 export function isVisible(element: Element): boolean {
   const style = element.ownerDocument.defaultView?.getComputedStyle(element)
@@ -35,6 +36,15 @@ export function findByText(
     (element) => !candidates.some((other) => other !== element && element.contains(other)),
   )
   return innermost.find((element) => textOf(element) === wanted) ?? innermost[0]
+}
+
+/** The first visible button with just this text or tooltip; of a label, the link around it. */
+export function findButton(text: string, within: ParentNode): HTMLElement | undefined {
+  const wanted = withoutBlanks(text)
+  const found = [...within.querySelectorAll<HTMLElement>(BUTTONS)].find(
+    (element) => (textOf(element) || withoutBlanks(element.title)) === wanted && isVisible(element),
+  )
+  return found?.closest<HTMLElement>('a, button') ?? found
 }
 
 /** Without any blanks; of an input, its value. */
