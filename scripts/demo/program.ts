@@ -8,6 +8,7 @@ import { startProgram } from '../../src/main/start/index.ts'
 import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
 import { payrollPeriodKey, previousPayrollPeriod } from '../../src/shared/periods.ts'
 import { createShell } from '../../src/shell/index.ts'
+import { writeAssessmentFile, writeHousingAccounts } from '../../tests/support/adjustment-files.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { writeInvoiceFiles } from '../../tests/support/invoice-files.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
@@ -32,6 +33,8 @@ async function furnishDrive() {
   mkdirSync(`${drive}/desktop`)
   ensureBusinessFolders()
   writeSourceFiles(importFolderPath(), school)
+  writeHousingAccounts(importFolderPath(), school)
+  writeAssessmentFile(`${drive}/desktop`, school)
   await writeInvoiceFiles(importFolderPath())
   // The two months from which the performance pay is worked out.
   const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))

@@ -7,7 +7,6 @@ import { registerAppIpc } from './ipc.ts'
 /** Whoever builds an area takes its requests off this list. */
 const NOT_SERVED_YET: Record<string, string[]> = {
   automation: ['collect-login-key', 'helper-status', 'open-debug-folder'],
-  'insurance-assessment': ['apply', 'export', 'preview', 'result-action', 'results'],
   'insurance-push': ['parse-xlsx'],
   integration: [
     'capture-recording-screenshot',
@@ -16,7 +15,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'native-recorder-stop',
     'save-recording',
   ],
-  'personal-tax': ['generate-import'],
   'reimbursement:mobileSync': [
     'disableAccount',
     'ignoreCapture',
@@ -32,7 +30,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
   'reimbursement:settings': ['getAutoVoucherGenerateRuleLibrary'],
   'rule-library': ['export', 'get', 'import', 'reset', 'set'],
   'salary-quota-match': ['local-summary'],
-  'social-base': ['apply', 'export', 'preview'],
   sync: [
     'choose-media',
     'create-initial-package',

@@ -9,7 +9,14 @@ export {
   withImportReadTimeout,
 } from './limits.ts'
 export { hasLostDigits } from './lost-digits.ts'
-export { readExternalWorkbook, readWorkbookBuffer, readWorkbookModel } from './read.ts'
+export {
+  fillWorkbookTemplate,
+  readCapturedWorkbook,
+  readExternalWorkbook,
+  readWorkbookBuffer,
+  readWorkbookModel,
+} from './read.ts'
+export type { TemplateFill } from './templates.ts'
 export {
   cellValue,
   excelCellToValue,

@@ -12,6 +12,8 @@ export interface WorkbookReadOptions {
   cellDates?: boolean
   /** Column widths and hidden columns come along. */
   cellStyles?: boolean
+  /** Tells which cells hold a formula. */
+  cellFormula?: boolean
   /** Reads only so many rows of each sheet. */
   sheetRows?: number
   /** Of a csv file. */
@@ -25,7 +27,13 @@ const MAX_TEXT_LENGTH = 64 * 1024 * 1024
 
 export async function parseWorkbook(
   bytes: Buffer,
-  { cellDates = false, cellStyles = false, sheetRows, codepage }: WorkbookReadOptions,
+  {
+    cellDates = false,
+    cellStyles = false,
+    cellFormula = false,
+    sheetRows,
+    codepage,
+  }: WorkbookReadOptions,
 ): Promise<Workbook> {
   const isArchive = isZip(bytes)
   if (!isArchive) set_cptable(await import('@e965/xlsx/dist/cpexcel.full.mjs'))
@@ -35,7 +43,7 @@ export async function parseWorkbook(
     type: 'buffer',
     dense: true,
     cellNF: true,
-    cellFormula: false,
+    cellFormula,
     cellHTML: false,
     // Text files keep 001 as it stands.
     raw: true,
@@ -73,7 +81,7 @@ function isCompoundFile(bytes: Buffer): boolean {
 }
 
 /** The oldest ones, and some exports, are bare records without the compound file around them. */
-function isXls(bytes: Buffer): boolean {
+export function isXls(bytes: Buffer): boolean {
   return isCompoundFile(bytes) || /^090[0248]/.test(bytes.toString('hex', 0, 2))
 }
 
@@ -159,6 +167,10 @@ function toWorkbookSheet(name: string, sheet: WorkSheet, options: SheetOptions):
       texts.push(text === '' ? null : text)
       values.push(cell ? plainValue(cell) : null)
       options.budget.textLength += text.length
+      if (cell?.f !== undefined || cell?.F) {
+        result.formulaCells ??= []
+        result.formulaCells.push({ row: row - start.r, column: column - start.c })
+      }
       if (cell && hasFailed(cell))
         result.failedCells.push({
           row: row - start.r,

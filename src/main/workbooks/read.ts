@@ -8,6 +8,7 @@ import {
   ImportFileLimits,
 } from './limits.ts'
 import type { WorkbookReadOptions } from './parse.ts'
+import { fillTemplate, type TemplateFill } from './templates.ts'
 import type { Workbook } from './workbook.ts'
 import type { WorkbookReadRequest, WorkbookReadResult } from './worker.ts'
 
@@ -38,6 +39,22 @@ export async function readWorkbookBuffer(
   assertBufferWithinImportLimit(buffer, 'Excel 文件')
   const codepage = options.codepage ?? (isText ? 65001 : undefined)
   return (await runWorkbookWorker({ buffer, options: { ...options, codepage } })) as Workbook
+}
+
+/** For a file whose bytes the caller keeps or hashes: these very bytes are read. */
+export async function readCapturedWorkbook(
+  fileName: string,
+  buffer: Uint8Array,
+  options: WorkbookReadOptions = {},
+): Promise<Workbook> {
+  return (await runWorkbookWorker({ fileName, buffer, options })) as Workbook
+}
+
+/** A template is a workbook from outside like any other. Without one the layout is built anew. */
+export async function fillWorkbookTemplate(fill: TemplateFill, filePath?: string): Promise<Buffer> {
+  if (!filePath) return fillTemplate(fill)
+  await assertFileWithinImportLimit(guardDevIsolatedPath(filePath), 'Excel 文件')
+  return Buffer.from((await runWorkbookWorker({ filePath, fill, options: {} })) as Uint8Array)
 }
 
 /** Puts the cell model of an xlsx into `target.model`; `excelCellToValue` reads its cells. */

@@ -14,6 +14,8 @@ export interface WorkbookSheet {
   values: (number | boolean | Date | null)[][]
   /** Cells whose formula gave an error or was saved without its result. */
   failedCells: FailedCell[]
+  /** Only when read with `cellFormula`. */
+  formulaCells?: { row: number; column: number }[]
   merges: CellRange[]
   /** Only when read with `cellStyles`. */
   columns?: { pixelWidth?: number; isHidden: boolean }[]

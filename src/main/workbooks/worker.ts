@@ -5,13 +5,18 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { messageOf } from '../../shared/text.ts'
 import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
 import { ImportFileLimits } from './limits.ts'
-import { isZip, parseWorkbook, type WorkbookReadOptions } from './parse.ts'
+import { isXls, isZip, parseWorkbook, type WorkbookReadOptions } from './parse.ts'
+import { fillTemplate, type TemplateFill } from './templates.ts'
 import type { Workbook } from './workbook.ts'
 
 /** What one worker is started for; exactly one of `filePath` and `buffer` is given. */
 export interface WorkbookReadRequest {
   filePath?: string
   buffer?: Uint8Array
+  /** The file that `buffer` was read from. */
+  fileName?: string
+  /** Answers the bytes of the filled workbook instead. */
+  fill?: TemplateFill
   /** Answers the cell model of the second reader instead of a workbook. */
   asModel?: boolean
   options: WorkbookReadOptions
@@ -20,6 +25,7 @@ export interface WorkbookReadRequest {
 export type WorkbookReadResult = { ok: true; value: unknown } | { ok: false; error: string }
 
 const request: WorkbookReadRequest = workerData
+const fileName = request.fileName ?? (request.filePath && path.basename(request.filePath))
 parentPort?.postMessage(await answer())
 
 async function answer(): Promise<WorkbookReadResult> {
@@ -37,7 +43,8 @@ async function readRequested(): Promise<Workbook | unknown> {
   if (bytes.length > ImportFileLimits.maxFileBytes) throw new WorkbookRefusal('Excel 文件过大')
   if (!bytes.length) throw new Error('文件为 0 字节')
   if (request.asModel) return readModel(bytes)
-  const isEncodingUnknown = request.filePath && !request.options.codepage
+  if (request.fill) return checkAndFill(bytes, request.fill)
+  const isEncodingUnknown = fileName && !request.options.codepage
   return parseWorkbook(isEncodingUnknown ? withKnownEncoding(bytes) : bytes, request.options)
 }
 
@@ -61,9 +68,19 @@ async function readWholeFile(filePath: string): Promise<Buffer> {
 async function readModel(bytes: Buffer): Promise<unknown> {
   const { default: excel } = await import('exceljs')
   const workbook = new excel.Workbook()
-  const checked = isZip(bytes) ? await packUncompressed(await readCheckedArchive(bytes)) : bytes
-  await workbook.xlsx.load(checked as unknown as ArrayBuffer)
+  await workbook.xlsx.load((await checkedContent(bytes)) as unknown as ArrayBuffer)
   return workbook.model
+}
+
+async function checkAndFill(bytes: Buffer, fill: TemplateFill): Promise<Buffer> {
+  // The reader takes any text for a table; a template is a real workbook.
+  if (!isZip(bytes) && !isXls(bytes)) throw new Error('unknown content')
+  await parseWorkbook(bytes, {})
+  return fillTemplate(fill, await checkedContent(bytes))
+}
+
+async function checkedContent(bytes: Buffer): Promise<Buffer> {
+  return isZip(bytes) ? packUncompressed(await readCheckedArchive(bytes)) : bytes
 }
 
 /**
@@ -80,7 +97,7 @@ function withKnownEncoding(bytes: Buffer): Buffer {
 function messageFor(error: unknown): string {
   const reason = messageOf(error)
   if (error instanceof WorkbookRefusal) return reason
-  const name = request.filePath ? `“${path.basename(request.filePath)}”` : 'Excel 文件'
+  const name = fileName ? `“${fileName}”` : 'Excel 文件'
   if (/password|encrypt/i.test(reason))
     return `${name}设有打开密码或工作簿保护，无法读取。请在 Excel 中取消密码；打开时不问密码的，请在“审阅”中撤销工作簿保护，或另存为新的 .xlsx 文件后再试`
   return `${name}已损坏或不是 Excel 工作簿，没有读取任何数据。请重新取得该文件后再试（${reason}）`

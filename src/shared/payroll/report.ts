@@ -74,7 +74,12 @@ export interface InsuranceFinalResult {
   status: 'scheduled' | 'executed' | 'cancelled'
   /** "YYYY-MM" */
   executionMonth: string
-  details: { amount: number; historyDeducted: number }[]
+  /** By month and salary field: what is to be deducted, and what that month had deducted. */
+  details: { month?: string; field?: string; amount: number; historyDeducted: number }[]
+  /** What the staff gave for the last change of status. */
+  evidence?: string
+  executedAt?: string
+  cancelledAt?: string
 }
 
 /** The automatic review of a run. */

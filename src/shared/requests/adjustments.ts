@@ -1,3 +1,17 @@
+import type { PreviewReference } from '../adjustments/active-changes.ts'
+import type {
+  AnnualAdjustmentExportResult,
+  AnnualAdjustmentPreview,
+  AnnualAdjustmentRequest,
+  AnnualExportRequest,
+  PersonalTaxImportRequest,
+  PersonalTaxImportResult,
+} from '../adjustments/annual/types.ts'
+import type {
+  FinalResultAction,
+  InsuranceAssessmentPreview,
+  InsuranceAssessmentRequest,
+} from '../adjustments/assessment/types.ts'
 import type { RevertLastBatchResult, Ticked } from '../adjustments/corrections/changes.ts'
 import type {
   RetireeHousingApplyResult,
@@ -13,7 +27,8 @@ import type {
   TownshipCheckPreview,
 } from '../adjustments/corrections/township-check.ts'
 import type { ExcelFileChoice, ExcelFileRequest } from '../adjustments/files.ts'
-import { type LaterRequest, request } from './request.ts'
+import type { InsuranceFinalResult } from '../payroll/report.ts'
+import { request } from './request.ts'
 
 export const adjustmentsRequests = {
   previewSalaryBrief: request<(request: SalaryBriefRequest) => SalaryBriefPreview>(
@@ -89,54 +104,74 @@ export const adjustmentsRequests = {
       sensitiveLevel: 'internal',
     },
   ),
-  generatePersonalTaxImport: request<LaterRequest>('personal-tax:generate-import', {
+  generatePersonalTaxImport: request<
+    (request: PersonalTaxImportRequest) => PersonalTaxImportResult
+  >('personal-tax:generate-import', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  previewInsuranceAssessment: request<LaterRequest>('insurance-assessment:preview', {
+  previewInsuranceAssessment: request<
+    (request: InsuranceAssessmentRequest) => InsuranceAssessmentPreview
+  >('insurance-assessment:preview', {
     module: 'payroll',
     permission: 'payroll.view',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  exportInsuranceAssessment: request<LaterRequest>('insurance-assessment:export', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  applyInsuranceAssessment: request<LaterRequest>('insurance-assessment:apply', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  listInsuranceFinalResults: request<LaterRequest>('insurance-assessment:results', {
+  exportInsuranceAssessment: request<(preview: PreviewReference) => InsuranceAssessmentPreview>(
+    'insurance-assessment:export',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  applyInsuranceAssessment: request<(preview: PreviewReference) => InsuranceAssessmentPreview>(
+    'insurance-assessment:apply',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  listInsuranceFinalResults: request<() => InsuranceFinalResult[]>('insurance-assessment:results', {
     module: 'payroll',
     permission: 'payroll.view',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  changeInsuranceFinalResult: request<LaterRequest>('insurance-assessment:result-action', {
-    module: 'payroll',
-    permission: 'payroll.manage',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  previewSocialInsuranceBase: request<LaterRequest>('social-base:preview', {
+  changeInsuranceFinalResult: request<(change: FinalResultAction) => InsuranceFinalResult>(
+    'insurance-assessment:result-action',
+    {
+      module: 'payroll',
+      permission: 'payroll.manage',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  previewSocialInsuranceBase: request<
+    (request: AnnualAdjustmentRequest) => AnnualAdjustmentPreview
+  >('social-base:preview', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  applySocialInsuranceBase: request<LaterRequest>('social-base:apply', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  exportSocialInsuranceBase: request<LaterRequest>('social-base:export', {
+  applySocialInsuranceBase: request<(preview: PreviewReference) => AnnualAdjustmentExportResult>(
+    'social-base:apply',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  exportSocialInsuranceBase: request<
+    (request: AnnualExportRequest) => AnnualAdjustmentExportResult
+  >('social-base:export', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

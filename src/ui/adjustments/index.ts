@@ -5,3 +5,6 @@ export { default as SalaryAdjustmentActions } from './corrections/SalaryAdjustme
 export const TownshipAllowanceCheckPanel = defineAsyncComponent(
   () => import('./corrections/TownshipAllowanceCheckPanel.vue'),
 )
+export const AnnualAdjustmentPage = defineAsyncComponent(
+  () => import('./annual/AnnualAdjustmentPage.vue'),
+)

@@ -20,6 +20,9 @@ interface TemplateLayout {
   textColumns: string[]
 }
 
+/** Started by a program, Excel runs the macros of whatever it opens; a template comes from outside. */
+const MACROS_OFF = '$excel.AutomationSecurity = 3'
+
 const text = (member: string) => `([string]$row.${member}).Trim()`
 const amount = (member: string) => `[double](Read-Amount $row.${member})`
 const times = (count: number, value: string) => Array<string>(count).fill(value)
@@ -128,7 +131,7 @@ ${inExcel(`
   [IO.File]::SetAttributes(${output}, [IO.FileAttributes]::Normal)
   $data = ${readJson(dataPath)}
   $rows = @($data | Where-Object { $null -ne $_ })
-  ${openWorkbook(outputPath)}
+  ${openWorkbook(outputPath, MACROS_OFF)}
   $sheet = ${sheetName ? findSheet(sheetName) : '$null'}
   if ($null -eq $sheet) { $sheet = $workbook.Worksheets.Item(1) }
 
@@ -174,11 +177,12 @@ try {${steps}
 }
 
 /** With its links updated. A file that is open elsewhere comes read-only, without a word. */
-function openWorkbook(workbookPath: string) {
+function openWorkbook(workbookPath: string, furtherSetting = '') {
   return `$excel = New-Object -ComObject Excel.Application
   $excel.Visible = $false
   $excel.DisplayAlerts = $false
   $excel.ScreenUpdating = $false
+  ${furtherSetting}
   $workbook = $excel.Workbooks.Open(${quote(workbookPath)}, 3, $false)
   if ($workbook.ReadOnly) { throw '文件是只读的，或正在别处打开。请关闭该文件后重试' }`
 }

@@ -4,6 +4,7 @@ export {
   buildHousingFundTemplateFillScript,
   buildPersonalTaxTemplateFillScript,
   buildSocialBaseTemplateFillScript,
+  type TemplateFillPaths,
 } from './excel-scripts.ts'
 export {
   amountCell,
