@@ -22,16 +22,20 @@ const press = (name: string) =>
     .locator(`button:text-is("${name}"), button:has(:text-is("${name}"))`)
     .last()
     .dispatchEvent('click')
-const previewIsDrawn = async () => {
-  await page
-    .locator('[title="报表打印预览"]')
-    .waitFor({ state: 'detached', timeout: 100 })
-    .catch(() => {})
-  await page.frameLocator('[title="报表打印预览"]').locator('td').first().waitFor()
-}
+/** The next preview, by the frame's own event: looking for it again and again would add waits. */
+const previewIsDrawn = () =>
+  page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        document.addEventListener('load', () => requestAnimationFrame(resolve), {
+          capture: true,
+          once: true,
+        })
+      }),
+  )
 
 await press('工资业务')
-await previewIsDrawn()
+await page.frameLocator('[title="报表打印预览"]').locator('td').first().waitFor()
 await measure('查看', () => press('查看'), previewIsDrawn)
 for (const tab of ['工资汇总', '在职工资', '退休房补'])
   await measure(tab, () => openTab(tab), previewIsDrawn)
