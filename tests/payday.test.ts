@@ -113,6 +113,13 @@ test('a layout is previewed, stored for its printer, and exported', async () => 
   await see(/^工资表 PDF 已导出：/)
 })
 
+test('重出导入文件 makes a lost file again', async () => {
+  const [run] = await listRuns(app)
+  rmSync(run.voucherImportPath as string)
+  await press('重出导入文件')
+  await see(/^已重出 凭证/)
+})
+
 test('the month is closed, still shows its workbook, and is opened again', async () => {
   await press('月结')
   await press('确认月结')

@@ -16,8 +16,15 @@ const SHOWN_MS: Record<MessageKind, number> = {
   error: 7000,
 }
 
-export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS[kind]): void {
+/** `isAbridged` shows only the first lines, of a text that can be read in full elsewhere. */
+export function showToast(
+  kind: MessageKind,
+  message: string,
+  shownMs = SHOWN_MS[kind],
+  { isAbridged = false } = {},
+): void {
   ElMessage({
+    customClass: isAbridged ? 'abridged' : '',
     type: kind,
     message,
     duration: shownMs,

@@ -86,7 +86,9 @@ export function recordWorkflowNotice(result: WorkflowRunResult): void {
   const notice = workflowNotice(result, new Date().toISOString())
   if (!notice) return
   workflowNotices.value = [notice, ...workflowNotices.value].slice(0, KEPT_WORKFLOW_NOTICES)
-  showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000)
+  showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000, {
+    isAbridged: true,
+  })
 }
 
 async function announceNewImportLogs(logs: readonly ImportNotice[]): Promise<void> {
