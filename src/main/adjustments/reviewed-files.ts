@@ -51,24 +51,39 @@ export function assertFilesUnchanged(digests: FileDigests, refusal: string) {
   for (const [file, digest] of digests) if (current.get(file) !== digest) throw new Error(refusal)
 }
 
-/** Only a workbook that could be read back gets its name, and never that of another file. */
-export async function writeVerifiedOutputFile(
-  finalPath: string,
-  write: (draftPath: string) => Promise<void>,
+/**
+ * Takes a writer under each final path. The files get their names only when all could be read
+ * back, and never those of other files.
+ */
+export async function writeVerifiedOutputFiles(
+  writers: Record<string, (draftPath: string) => Promise<void>>,
   refusals = OUTPUT_REFUSALS,
 ) {
-  const { dir, name, ext } = path.parse(finalPath)
-  // The extension decides the kind of workbook, also for Excel.
-  const draft = path.join(dir, `${name}.${randomUUID()}.tmp${ext}`)
+  const files = Object.keys(writers).map((final) => ({ final, draft: draftPathOf(final) }))
+  const writes = files.map(async ({ final, draft }) => {
+    await writers[final](draft)
+    await assertReadable(draft, refusals.unreadable)
+  })
   try {
-    await write(draft)
-    const { sheets } = await readExternalWorkbook(draft, { sheetRows: 1 }).catch((cause) => {
-      throw new Error(refusals.unreadable, { cause })
-    })
-    if (!sheets.length) throw new Error(refusals.unreadable)
-    if (existsSync(finalPath)) throw new Error(refusals.taken)
-    renamePatiently(draft, finalPath)
+    // No writer may still be at work when the drafts are deleted.
+    for (const write of await Promise.allSettled(writes))
+      if (write.status === 'rejected') throw write.reason
+    if (files.some(({ final }) => existsSync(final))) throw new Error(refusals.taken)
+    for (const { draft, final } of files) renamePatiently(draft, final)
   } finally {
-    await rm(draft, { force: true, maxRetries: 5 })
+    for (const { draft } of files) await rm(draft, { force: true, maxRetries: 5 })
   }
+}
+
+/** The extension stays: it decides the kind of workbook, also for Excel. */
+function draftPathOf(finalPath: string) {
+  const { dir, name, ext } = path.parse(finalPath)
+  return path.join(dir, `${name}.${randomUUID()}.tmp${ext}`)
+}
+
+async function assertReadable(file: string, refusal: string) {
+  const { sheets } = await readExternalWorkbook(file, { sheetRows: 1 }).catch((cause) => {
+    throw new Error(refusal, { cause })
+  })
+  if (!sheets.length) throw new Error(refusal)
 }

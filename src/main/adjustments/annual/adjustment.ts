@@ -34,7 +34,7 @@ import {
   digestsOfBytes,
   digestsOfFiles,
   MAX_PREVIEWS,
-  writeVerifiedOutputFile,
+  writeVerifiedOutputFiles,
 } from '../reviewed-files.ts'
 import { normalizeAnnualRequest, sourcePathsOf, withMaterializedAnnualSources } from './inputs.ts'
 import {
@@ -47,7 +47,6 @@ import {
 import { loadAnnualAdjustmentSource } from './sources.ts'
 import {
   adjustmentMinuteStamp,
-  assertTemplateFitForExcel,
   unitOutputPath,
   writeHousingFundDeclarationWorkbook,
   writeSocialBaseDeclarationWorkbook,
@@ -101,7 +100,11 @@ export async function exportAnnualAdjustment(
   const { previewId, version, changedPeopleCount, baseTotal, housingAmountTotal } = preview
   const hasDifferences = reviewRows.some(({ difference }) => difference !== 0)
   const result: AnnualAdjustmentExportResult = {
-    ...{ previewId, version, changedPeopleCount, baseTotal, housingAmountTotal },
+    previewId,
+    version,
+    changedPeopleCount,
+    baseTotal,
+    housingAmountTotal,
     ok: true,
     message: '核对文件已生成，尚未写入工资数据库',
     ...paths,
@@ -170,47 +173,33 @@ function buildPreview({
   }
 }
 
-function writeOutputs(
+async function writeOutputs(
   { input, preview, source, fileBytes }: AnnualAdjustmentSession,
   reviewRows: ActiveSalaryWriteDiffRow[],
   blockers: string[],
 ) {
-  const { salaryRows } = source
+  const { salaryRows, unitName } = source
   const stamp = `${adjustmentMinuteStamp()}_${preview.previewId.slice(0, 8)}_v${preview.version}`
-  const write = async (title: string, type: string, writer: (draft: string) => Promise<void>) => {
-    const file = unitOutputPath(source.unitName, `${title}_${stamp}.${type}`)
-    await writeVerifiedOutputFile(file, writer)
-    return file
-  }
-  const reviewSheets = buildAnnualReviewSheets({
-    ...{ preview, reviewRows, salaryRows, blockers },
-    includesHousing: input.includeHousing !== false,
-    createdAt: now(),
-  })
+  const socialBasePath = unitOutputPath(unitName, `社保基数调整_${stamp}.xlsx`)
+  const housingDeclarationPath = unitOutputPath(unitName, `公积金申报_${stamp}.xls`)
+  const reviewPath = unitOutputPath(unitName, `年度调整核对_${stamp}.xlsx`)
+  // Without the housing fund, or without its list, nobody has an account.
+  const declaresHousing = hasAllHousingAccounts(source)
+  const bases = socialBaseListRows(salaryRows)
+  const includesHousing = input.includeHousing !== false
+  const review = { preview, includesHousing, reviewRows, salaryRows, blockers, createdAt: now() }
 
-  return withMaterializedAnnualSources(input, fileBytes, async (copies) => {
-    const declaresHousing = hasAllHousingAccounts(source)
-    // Before the first file has its name.
-    if (declaresHousing) await assertTemplateFitForExcel(copies.housingTemplatePath)
-    // Our own thread builds the review while another fills the template.
-    const [socialBasePath, review] = await Promise.all([
-      write('社保基数调整', 'xlsx', (draft) =>
-        writeSocialBaseDeclarationWorkbook(
-          draft,
-          copies.socialBaseTemplatePath,
-          socialBaseListRows(salaryRows),
-        ),
-      ),
-      buildWorkbook(reviewSheets),
-    ])
-    const housing = declaresHousing && {
-      housingDeclarationPath: await write('公积金申报', 'xls', (draft) =>
-        writeHousingFundDeclarationWorkbook(draft, copies.housingTemplatePath, source),
-      ),
-    }
-    const reviewPath = await write('年度调整核对', 'xlsx', async (draft) =>
-      saveWorkbook(draft, review),
-    )
-    return { reviewPath, socialBasePath, ...housing }
-  })
+  await withMaterializedAnnualSources(input, fileBytes, (copies) =>
+    writeVerifiedOutputFiles({
+      [socialBasePath]: (draft) =>
+        writeSocialBaseDeclarationWorkbook(draft, copies.socialBaseTemplatePath, bases),
+      ...(declaresHousing && {
+        [housingDeclarationPath]: (draft) =>
+          writeHousingFundDeclarationWorkbook(draft, copies.housingTemplatePath, source),
+      }),
+      [reviewPath]: async (draft) =>
+        saveWorkbook(draft, await buildWorkbook(buildAnnualReviewSheets(review))),
+    }),
+  )
+  return { reviewPath, socialBasePath, ...(declaresHousing && { housingDeclarationPath }) }
 }

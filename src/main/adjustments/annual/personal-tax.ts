@@ -10,7 +10,7 @@ import { sumMoney } from '../../../shared/money.ts'
 import { getDatabase } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
 import { loadSalaryTable } from '../../payroll/write-back/index.ts'
-import { writeVerifiedOutputFile } from '../reviewed-files.ts'
+import { writeVerifiedOutputFiles } from '../reviewed-files.ts'
 import {
   adjustmentMinuteStamp,
   resolveBuiltinTemplatePath,
@@ -32,9 +32,9 @@ export async function generatePersonalTaxImportFile(
   const template =
     request.templateWorkbookPath || resolveBuiltinTemplatePath(BuiltinTemplateFiles.personalTax)
   const filePath = unitOutputPath(unitFullName, `个税导入_${adjustmentMinuteStamp()}.xls`)
-  await writeVerifiedOutputFile(filePath, (draft) =>
-    writePersonalTaxImportWorkbook(draft, template, rows),
-  )
+  await writeVerifiedOutputFiles({
+    [filePath]: (draft) => writePersonalTaxImportWorkbook(draft, template, rows),
+  })
   const totalOf = (amount: Exclude<keyof PersonalTaxIncomeRow, 'idCard' | 'name'>) =>
     sumMoney(rows.map((row) => row[amount]))
   return {

@@ -55,6 +55,9 @@ export const SHIPPED_TEMPLATES = path.resolve(
   '../../../../resources/templates',
 )
 
+/** One Excel runs at a time. */
+let lastExcelFill = Promise.resolve()
+
 /** A copy, once made, is used from then on: the user may have put the original in its place. */
 export function resolveBuiltinTemplatePath(fileName: BuiltinTemplateFile): string | undefined {
   const copy = dataRootPath('内置模板', fileName)
@@ -71,11 +74,6 @@ export function resolveBuiltinTemplatePath(fileName: BuiltinTemplateFile): strin
 
 export function canUseExcelAutomation(templatePath: string | undefined): templatePath is string {
   return !isDevIsolationMode() && Boolean(shell().startPowerShell) && existsSync(templatePath ?? '')
-}
-
-/** Excel is given no template that our own reader refuses. */
-export async function assertTemplateFitForExcel(templatePath: string | undefined) {
-  if (canUseExcelAutomation(templatePath)) await readExternalWorkbook(templatePath)
 }
 
 export function writePersonalTaxImportWorkbook(
@@ -137,11 +135,15 @@ async function writeDeclaration<Row>(
 ) {
   // Excel saves in the template's own format, and will not open one under the other extension.
   if (canUseExcelAutomation(templatePath) && workbookExtensionOf(templatePath) === layout.format) {
-    await assertTemplateFitForExcel(templatePath)
-    await withScriptDataFile('template-fill', rows, (dataPath) =>
-      runPowerShellScriptFile(buildScript({ templatePath, outputPath, dataPath }), failureLabel),
-    )
-    return
+    const filled = lastExcelFill.then(async () => {
+      // Excel is given no template that our own reader refuses.
+      await readExternalWorkbook(templatePath)
+      await withScriptDataFile('template-fill', rows, (dataPath) =>
+        runPowerShellScriptFile(buildScript({ templatePath, outputPath, dataPath }), failureLabel),
+      )
+    })
+    lastExcelFill = filled.catch(() => {})
+    return filled
   }
   const template = !isTemplateForExcelOnly && existsSync(templatePath ?? '') ? templatePath : ''
   const fill = { ...layout, rows: rows.map(cellsOf) }

@@ -33,7 +33,7 @@ import {
   digestsOfBytes,
   digestsOfFiles,
   MAX_PREVIEWS,
-  writeVerifiedOutputFile,
+  writeVerifiedOutputFiles,
 } from '../reviewed-files.ts'
 import { type AssessmentBasis, loadAssessmentBasis } from './basis.ts'
 import { outdateRunsAndBackpayFiles } from './final-results.ts'
@@ -117,10 +117,10 @@ export async function exportInsuranceAssessmentReview(
 
   const reviewPath = dataOutputFilePath(`五险核定_${preview.previewId}.xlsx`)
   const review = await buildWorkbook(buildAssessmentReviewSheets(preview, input))
-  await writeVerifiedOutputFile(reviewPath, async (draft) => saveWorkbook(draft, review), {
-    unreadable: '核对文件校验失败',
-    taken: '目标文件已存在',
-  })
+  await writeVerifiedOutputFiles(
+    { [reviewPath]: async (draft) => saveWorkbook(draft, review) },
+    { unreadable: '核对文件校验失败', taken: '目标文件已存在' },
+  )
   revalidateInsuranceAssessmentSession(db, session)
 
   const blockers = input.currentYearHistory ? preview.normalBlockers : preview.blockers

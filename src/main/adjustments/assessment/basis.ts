@@ -63,7 +63,10 @@ function buildInsuranceAssessmentContext(
       ? findTemporaryPayrollPeriod(db, unitKey, payrollPeriodKey(period))
       : undefined
   const context: AssessmentContext = {
-    ...{ unitFullName, unitImportCode, hasTemporaryStaff, largeMedicalMonthlyRate },
+    unitFullName,
+    unitImportCode,
+    hasTemporaryStaff,
+    largeMedicalMonthlyRate,
     regularPeople: activeRows.map((row) => ({
       idCard: idCardOfSalaryRow(row),
       name: toTrimmedText(row.姓名),

@@ -188,7 +188,9 @@ function refuseTemporaryArrears({ idCard, name, assessed, checks }: Person, outc
     if (check) check.issues.push(NO_TEMPORARY_ARREARS)
     else
       outcome.persons.push({
-        ...{ idCard, name, month },
+        idCard,
+        name,
+        month,
         employment: 'temporary',
         missingKinds: [],
         issues: [NO_TEMPORARY_ARREARS],
@@ -203,8 +205,14 @@ function listTemporaryAmounts({ idCard, name, assessed }: Person, outcome: Outco
       const newValue = values[field]
       if (newValue === undefined) continue
       outcome.rows.push({
-        ...{ idCard, name, month, field },
-        ...{ oldValue: 0, newValue, difference: 0, remaining: 0 },
+        idCard,
+        name,
+        month,
+        field,
+        oldValue: 0,
+        newValue,
+        difference: 0,
+        remaining: 0,
         batchCode: '临时人员个人额核对（不代表完整工资）',
         historical: false,
       })
@@ -232,8 +240,14 @@ function planDeductions(person: Person, request: InsuranceAssessmentRequest, out
       const newValue = row === target ? sourceValue : 0
       const difference = roundCentsHalfAway(newValue - oldValue)
       outcome.rows.push({
-        ...{ idCard, name, month, field },
-        ...{ oldValue, newValue, difference, remaining: difference },
+        idCard,
+        name,
+        month,
+        field,
+        oldValue,
+        newValue,
+        difference,
+        remaining: difference,
         batchCode: batchCodeOfRow(row),
         historical: false,
       })
@@ -241,7 +255,11 @@ function planDeductions(person: Person, request: InsuranceAssessmentRequest, out
     })
     if (!updates.length) continue
     outcome.changes.push({
-      ...{ idCard, name, fieldName: field, sourceValue, targetValue: 0 },
+      idCard,
+      name,
+      fieldName: field,
+      sourceValue,
+      targetValue: 0,
       reason: '正式核定；选定批次扣款，其他批次清零',
       updates,
     })
