@@ -18,3 +18,7 @@ export function sha256OfFile(path: string): string {
   }
   return hash.digest('hex')
 }
+
+export function sha256Of(content: string | Uint8Array): string {
+  return createHash('sha256').update(content).digest('hex')
+}

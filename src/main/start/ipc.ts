@@ -27,6 +27,8 @@ import { registerReportsIpc } from '../reports/index.ts'
 import { registerSalaryInitializationIpc } from '../salary-initialization/index.ts'
 import { registerTemporaryImportIpc } from '../temp-payroll/import/index.ts'
 import { registerTemporaryLedgerIpc } from '../temp-payroll/ledger/index.ts'
+import { registerTemporaryMonthIpc } from '../temp-payroll/month/index.ts'
+import { registerTemporaryOutputsIpc } from '../temp-payroll/outputs/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { registerWipeIpc } from '../wipe/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
@@ -65,6 +67,8 @@ export function registerAppIpc() {
   registerPayrollOutputsIpc()
   registerTemporaryLedgerIpc()
   registerTemporaryImportIpc()
+  registerTemporaryOutputsIpc()
+  registerTemporaryMonthIpc()
   registerAdjustmentsIpc()
   registerPayrollMonthIpc()
   registerImportWatcherIpc()

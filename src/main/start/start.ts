@@ -24,6 +24,7 @@ import { startImportWatcher } from '../import-folder/index.ts'
 import { registerSafeFileProtocol } from '../invoices/index.ts'
 import { prepareReimbursementTables } from '../reimbursement/index.ts'
 import { ensureSyncTableRegistry, prepareUnifiedSyncSchema } from '../sync/index.ts'
+import { failInterruptedVoucherPushes } from '../temp-payroll/outputs/index.ts'
 import { applyTownshipAllowanceYearlyIncrement } from '../worksheets/township/index.ts'
 import { attempt, explain, required, StartStopped } from './failures.ts'
 import { registerAppIpc } from './ipc.ts'
@@ -68,6 +69,7 @@ async function openProgram(shell: Shell) {
   if (!isDevIsolationMode()) writeToLogOnly()
   await verifySyncTables()
   await prepareSync()
+  await attempt(failInterruptedVoucherPushes, '中断的校聘凭证推送没有登记为失败')
   if (!isDevIsolationMode()) void attempt(startImportWatcher, 'Excel 导入监听启动失败')
 }
 

@@ -16,6 +16,8 @@ export interface SheetContent {
   widths?: readonly number[]
   /** Ranges such as "A1:D1", for xlsx only. */
   merges?: readonly string[]
+  /** For xlsx only: their numbers show two decimals, and all texts of the sheet stay texts when edited. */
+  moneyColumns?: readonly number[]
 }
 
 interface XlsxTableColumn {
@@ -86,13 +88,23 @@ async function buildXlsx(sheets: readonly SheetContent[]): Promise<Buffer> {
   const { default: excel } = await import('exceljs')
   const stream = new PassThrough()
   const bytes = buffer(stream)
-  const workbook = new excel.stream.xlsx.WorkbookWriter({ stream, useSharedStrings: true })
-  for (const { name, rows, widths = [], merges = [] } of sheets) {
+  const useStyles = sheets.some(({ moneyColumns }) => moneyColumns)
+  const workbook = new excel.stream.xlsx.WorkbookWriter({
+    stream,
+    useSharedStrings: true,
+    useStyles,
+  })
+  for (const { name, rows, widths = [], merges = [], moneyColumns } of sheets) {
     const sheet = workbook.addWorksheet(sanitizeSheetName(name))
     if (widths.some((width) => width > 0))
       sheet.columns = widths.map((width) => ({ width: width || 12 }))
     for (const [index, row] of rows.entries()) {
       const added = sheet.addRow(cellsOf(row))
+      if (moneyColumns)
+        added.eachCell((cell, column) => {
+          if (typeof cell.value === 'string') cell.numFmt = '@'
+          else if (moneyColumns.includes(column - 1)) cell.numFmt = '0.00'
+        })
       // A row that is written out can no longer be merged.
       if (!merges.length) added.commit()
       // Other requests are answered in between.

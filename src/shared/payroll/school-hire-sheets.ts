@@ -6,7 +6,7 @@ export interface SchoolHireVoucherSheets {
   accounting: ReportSheet
 }
 
-const SCHOOL_HIRE_VOUCHER_NUMBER = '2'
+export const SCHOOL_HIRE_VOUCHER_NUMBER = '2'
 
 /** The vouchers of both payrolls as they are shown, printed and exported together. */
 export function mergeSchoolHireIntoRegularSheets(

@@ -195,7 +195,7 @@ function retiredBudget(unit: UnitSettings): Budget {
   }
 }
 
-function schoolHireBudget(unit: UnitSettings): Budget {
+export function schoolHireBudget(unit: UnitSettings): Budget {
   return {
     budgetCode: unit.schoolHireBudgetProjectCode,
     budgetName: '其他对个人和家庭补助',

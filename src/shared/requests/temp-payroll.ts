@@ -10,7 +10,23 @@ import type {
   TemporaryPayrollRemovalRequest,
   TemporaryPayrollSaveRequest,
 } from '../temp-payroll/ledger.ts'
-import { type LaterRequest, request } from './request.ts'
+import type {
+  CombinedVoucherRequest,
+  SchoolHireAccountingPackage,
+  SchoolHireCloseResult,
+  SchoolHireOutputBundle,
+  SchoolHireVoucherPushTicket,
+  SchoolHireVoucherPushUpdate,
+  TemporaryOutputResult,
+  TemporaryPayrollOutputListItem,
+  TemporaryPayrollOutputRequest,
+  TemporaryReportPreview,
+} from '../temp-payroll/outputs.ts'
+import type { TemporaryPayrollReconciliationReport } from '../temp-payroll/reconciliation.ts'
+import type { TemporaryTaxConfirmation, TemporaryTaxReview } from '../temp-payroll/tax-review.ts'
+import { request } from './request.ts'
+
+type ExportedOutput = TemporaryOutputResult & { filePath: string }
 
 export const tempPayrollRequests = {
   previewTemporaryPayrollImport: request<
@@ -32,7 +48,9 @@ export const tempPayrollRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  reconcileTemporaryPayroll: request<LaterRequest>('temporary-payroll:reconcile', {
+  reconcileTemporaryPayroll: request<
+    (period: string, declarationFileName: string) => TemporaryPayrollReconciliationReport
+  >('temporary-payroll:reconcile', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
@@ -47,55 +65,71 @@ export const tempPayrollRequests = {
       sensitiveLevel: 'restricted',
     },
   ),
-  deleteTemporaryPayrollOutputs: request<LaterRequest>('temporary-payroll:delete-outputs', {
+  deleteTemporaryPayrollOutputs: request<
+    (request: { outputId: number }) => { deletedOutputIds: number[] }
+  >('temporary-payroll:delete-outputs', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  getTemporaryPayrollOutputBundle: request<LaterRequest>('temporary-payroll:output-bundle', {
+  getTemporaryPayrollOutputBundle: request<(outputId: number) => SchoolHireOutputBundle>(
+    'temporary-payroll:output-bundle',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'restricted',
+    },
+  ),
+  exportCombinedPayrollReport: request<(request: CombinedVoucherRequest) => { filePath: string }>(
+    'temporary-payroll:export-combined',
+    {
+      module: 'payroll',
+      permission: 'payroll.export',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+  ),
+  previewTemporaryPayrollTax: request<
+    (request: TemporaryPayrollOutputRequest) => TemporaryTaxReview
+  >('temporary-payroll:preview-tax', {
     module: 'payroll',
     permission: 'payroll.view',
     sensitiveLevel: 'restricted',
   }),
-  exportCombinedPayrollReport: request<
-    (request: {
-      regularRunId?: number
-      schoolHireOutputId?: number
-      document: '凭证' | '报销凭证'
-    }) => { filePath: string }
-  >('temporary-payroll:export-combined', {
+  closeTemporaryPayrollMonth: request<(request: { outputId: number }) => SchoolHireCloseResult>(
+    'temporary-payroll:close-month',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+  ),
+  generateTemporaryPayrollAccounting: request<
+    (confirmation: TemporaryTaxConfirmation) => SchoolHireAccountingPackage
+  >('temporary-payroll:generate-accounting', {
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  previewTemporaryPayrollTax: request<LaterRequest>('temporary-payroll:preview-tax', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'restricted',
-  }),
-  closeTemporaryPayrollMonth: request<LaterRequest>('temporary-payroll:close-month', {
+  setTemporaryPayrollVoucherPush: request<
+    (update: SchoolHireVoucherPushUpdate) => SchoolHireVoucherPushTicket
+  >('temporary-payroll:set-voucher-push', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  generateTemporaryPayrollAccounting: request<LaterRequest>(
-    'temporary-payroll:generate-accounting',
-    { module: 'payroll', permission: 'payroll.export', audit: true, sensitiveLevel: 'restricted' },
+  listTemporaryPayrollOutputs: request<() => TemporaryPayrollOutputListItem[]>(
+    'temporary-payroll:list-outputs',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
   ),
-  setTemporaryPayrollVoucherPush: request<LaterRequest>('temporary-payroll:set-voucher-push', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'restricted',
-  }),
-  listTemporaryPayrollOutputs: request<LaterRequest>('temporary-payroll:list-outputs', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
-  }),
   listTemporaryPayrollLedgerPeriods: request<() => TemporaryPayrollPeriodSummary[]>(
     'temporary-payroll:list-ledger-periods',
     { module: 'payroll', permission: 'payroll.view', sensitiveLevel: 'sensitive' },
@@ -115,22 +149,32 @@ export const tempPayrollRequests = {
     { module: 'payroll', permission: 'payroll.edit', audit: true, sensitiveLevel: 'restricted' },
     (salary) => [{ salary }],
   ),
-  getTemporaryPayrollReportHtml: request<LaterRequest>('temporary-payroll:get-report-html', {
+  getTemporaryPayrollReportHtml: request<
+    (request: TemporaryPayrollOutputRequest) => TemporaryReportPreview
+  >('temporary-payroll:get-report-html', {
     module: 'payroll',
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',
   }),
-  exportTemporaryPayrollReportExcel: request<LaterRequest>(
-    'temporary-payroll:export-report-excel',
-    { module: 'payroll', permission: 'payroll.export', audit: true, sensitiveLevel: 'restricted' },
-  ),
-  exportTemporaryPayrollReportPdf: request<LaterRequest>('temporary-payroll:export-report-pdf', {
+  exportTemporaryPayrollReportExcel: request<
+    (request: TemporaryPayrollOutputRequest) => ExportedOutput
+  >('temporary-payroll:export-report-excel', {
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  printTemporaryPayrollReport: request<LaterRequest>('temporary-payroll:print-report', {
+  exportTemporaryPayrollReportPdf: request<
+    (request: TemporaryPayrollOutputRequest) => ExportedOutput
+  >('temporary-payroll:export-report-pdf', {
+    module: 'payroll',
+    permission: 'payroll.export',
+    audit: true,
+    sensitiveLevel: 'restricted',
+  }),
+  printTemporaryPayrollReport: request<
+    (request: TemporaryPayrollOutputRequest) => TemporaryOutputResult & { cancelled: boolean }
+  >('temporary-payroll:print-report', {
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,

@@ -40,6 +40,11 @@ interface MonthCloseReceipt {
   fingerprint: string
 }
 
+interface FingerprintedRecord {
+  idCard: string
+  values: Record<string, unknown>
+}
+
 /** The records of a month, except those that a school-hired close has added. */
 const SNAPSHOT_RECORDS_SQL = `
   period_id = ? AND NOT (
@@ -52,11 +57,13 @@ export function saveAutomaticMonthCloseHistory(
   db: Connection,
   period: Period,
   tablesAlreadyAdvanced = false,
+  /** What an older close sealed of the school-hired ledger, as that ledger gives it now. */
+  schoolHiredRecords: readonly FingerprintedRecord[] = [],
 ): AutomaticHistoryResult {
   const stored = findHistoryPeriod(db, period)
   const month = formatPeriodZh(period)
   if (stored && isSealedSnapshot(stored)) {
-    if (!tablesAlreadyAdvanced) assertTablesMatchSnapshot(db, stored)
+    if (!tablesAlreadyAdvanced) assertTablesMatchSnapshot(db, stored, schoolHiredRecords)
     const result = { period, rowCount: stored.row_count, perWorksheet: [], warnings: [] }
     return { enabled: true, created: false, alreadySealed: true, result }
   }
@@ -113,12 +120,16 @@ function sealMonth(db: Connection, period: Period): AutomaticHistoryResult['resu
   return { period, rowCount: records.length, perWorksheet, warnings }
 }
 
-function assertTablesMatchSnapshot(db: Connection, stored: HistoryPeriodRow) {
+function assertTablesMatchSnapshot(
+  db: Connection,
+  stored: HistoryPeriodRow,
+  schoolHiredRecords: readonly FingerprintedRecord[],
+) {
   const { records } = collectLocalSalarySnapshot(db, stored)
   const month = formatPeriodZh(stored)
   if (!records.length)
     throw new Error(`三张工资表中没有 ${month} 的数据，不能确认已保存的历史工资与当前数据一致。`)
-  if (fingerprintOf(records) !== fingerprintStoredMonth(db, stored))
+  if (fingerprintOf([...records, ...schoolHiredRecords]) !== fingerprintStoredMonth(db, stored))
     throw new Error(
       `${month} 的历史工资已经保存，但三张工资表后来又被修改，不能直接月结。请在工资报账历史中撤销未完成月结，再核对并重新生成报表；旧记录缺少恢复留痕时请保留备份交维护处理。`,
     )
@@ -192,7 +203,7 @@ function receiptKey(period: Period): string {
   return `local.month-close-receipt.${payrollPeriodKey(period)}`
 }
 
-function fingerprintOf(records: readonly { idCard: string; values: Record<string, unknown> }[]) {
+function fingerprintOf(records: readonly FingerprintedRecord[]) {
   return computeLocalReconcileFingerprint(
     records.map(({ idCard, values }) => ({ identity: idCard, values })),
   )

@@ -5,6 +5,10 @@ import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, transact, updateRow } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
+import {
+  assertTemporaryMonthCloseCanReverse,
+  reverseTemporaryMonthClose,
+} from '../../temp-payroll/ledger/index.ts'
 import { enqueueSerialBusinessTask } from '../../worksheets/import/index.ts'
 import { insertOperationBatch } from '../../worksheets/operations/index.ts'
 import {
@@ -75,7 +79,7 @@ function reopenMonth(db: Connection, id: number, period: Period) {
   restoreBackpayFieldsAfterReverse(db, batchId, close)
   restoreArchivedRunSourceFiles(files)
   renameRestoredOriginals(db, files)
-  if (close.hasAutomaticHistory) removeAutomaticMonthCloseHistory(db, period, batchId)
+  if (close.hasAutomaticHistory) unsealMonth(db, period, batchId)
   const open = { archived_at: null, archive_dir: null, archive_manifest: null, ...NO_OUTPUT_PATHS }
   for (const run of runs) updateRow(db, 'monthly_payroll_runs', run.id, open)
   return { batchId, files }
@@ -88,6 +92,7 @@ function cancelIncompleteMonthClose(db: Connection, period: Period) {
     throw new Error('该月已经完成，不能按未完成月结撤销。')
   const isAdvanced = resolveSalaryTablesCloseState(period) === 'to'
   const close = isAdvanced ? assertMonthCloseReversible(db, period) : undefined
+  assertTemporaryMonthCloseCanReverse(db, period)
   if (!hasAutomaticMonthCloseReceipt(db, period))
     throw new Error('缺少本机未完成月结的可靠留痕，请保留备份交维护核对，不能自动删除历史。')
 
@@ -104,6 +109,11 @@ function cancelIncompleteMonthClose(db: Connection, period: Period) {
     reverseSalaryTablesPeriodAdvance(db, batchId, close)
     restoreBackpayFieldsAfterReverse(db, batchId, close)
   }
-  removeAutomaticMonthCloseHistory(db, period, batchId)
+  unsealMonth(db, period, batchId)
   for (const { id } of runs) updateRow(db, 'monthly_payroll_runs', id, { is_outdated: 1 })
+}
+
+function unsealMonth(db: Connection, period: Period, batchId: number) {
+  reverseTemporaryMonthClose(db, period, batchId)
+  removeAutomaticMonthCloseHistory(db, period, batchId)
 }

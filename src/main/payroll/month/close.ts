@@ -8,12 +8,18 @@ import { formatLocalDate } from '../../../shared/dates.ts'
 import type { MonthCloseResult, PeriodAdvance } from '../../../shared/payroll/month.ts'
 import { outputPathsOf, RUN_OUTPUT_FILES } from '../../../shared/payroll/run-files.ts'
 import { type MonthlyPayrollRun, RUN_TOTALS } from '../../../shared/payroll/runs.ts'
-import { formatPeriodZh, payrollPeriodKey } from '../../../shared/periods.ts'
+import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import type { TemporaryMonthCloseReceipt } from '../../../shared/temp-payroll/close-receipt.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact, updateRow } from '../../app/database/index.ts'
 import { replaceFile } from '../../app/files.ts'
 import { salaryOutputPeriodPath } from '../../app/instance/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
+import {
+  assertTemporaryMonthCloseCanReverse,
+  carryTemporaryPayrollToNextMonth,
+  currentTemporaryMonthCloseHistoryRecords,
+} from '../../temp-payroll/ledger/index.ts'
 import { enqueueSerialBusinessTask } from '../../worksheets/import/index.ts'
 import { insertOperationBatch } from '../../worksheets/operations/index.ts'
 import { type AutomaticHistoryResult, saveAutomaticMonthCloseHistory } from '../history/index.ts'
@@ -59,15 +65,21 @@ async function performMonthlyPayrollMonthClose(requestedId: number): Promise<Mon
   const run = chooseRunToClose(open)
 
   const isAdvanced = resolveSalaryTablesCloseState(period) === 'to'
-  const automaticHistory = await transact((db) =>
-    saveAutomaticMonthCloseHistory(db, period, isAdvanced),
-  )
-  const archive = await openArchive(run, requestedId, open, automaticHistory)
+  const temporaryMonthClose = assertTemporaryMonthCloseCanReverse(
+    await getDatabase(),
+    period,
+  )?.receipt
+  if (isAdvanced && temporaryMonthClose?.advanced === false)
+    throw new Error('正式工资已推进但临时工资缺少同一事务的结转留痕，不能继续月结。')
+  const automaticHistory = await transact((db) => sealMonth(db, period, isAdvanced))
+  const archive = await openArchive(run, requestedId, open, automaticHistory, temporaryMonthClose)
   const moved = await moveRunFilesToArchive(run, archive)
   const archivedAt = now().toISOString()
   const periodAdvance = await transact((db) => {
     if (!isAdvanced) zeroBackpayFieldsAtMonthClose(db, archive.batchId)
-    return advanceSalaryTablesPeriod(db, archive.batchId, period)
+    const advance = advanceSalaryTablesPeriod(db, archive.batchId, period)
+    carryTemporaryPayrollToNextMonth(db, period, archive.batchId)
+    return advance
   })
 
   const manifestPath = uniqueFilePathInDir(archive.folder, `清单_${archive.date}.json`)
@@ -97,12 +109,20 @@ function chooseRunToClose(open: MonthlyPayrollRun[]): MonthlyPayrollRun {
   return run
 }
 
+function sealMonth(db: Connection, period: Period, isAdvanced: boolean) {
+  const schoolHired = currentTemporaryMonthCloseHistoryRecords(db, period)
+  const history = saveAutomaticMonthCloseHistory(db, period, isAdvanced, schoolHired)
+  if (history.created) assertTemporaryMonthCloseCanReverse(db, period)
+  return history
+}
+
 /** Makes the folder, opens the batch of the close and removes the files of the month's other runs. */
 function openArchive(
   { id, year, month }: MonthlyPayrollRun,
   requestedId: number,
   open: MonthlyPayrollRun[],
   { result, ...history }: AutomaticHistoryResult,
+  temporaryMonthClose?: TemporaryMonthCloseReceipt,
 ): Promise<Archive> {
   const folder = salaryOutputPeriodPath(year, month)
   mkdirSync(folder, { recursive: true })
@@ -114,7 +134,15 @@ function openArchive(
       targetType: 'monthly-payroll',
       targetName: payrollPeriodKey({ year, month }),
       reason: '工资报账月结归档',
-      meta: { id, requestedId, year, month, archiveDir: folder, automaticHistory },
+      meta: {
+        id,
+        requestedId,
+        year,
+        month,
+        archiveDir: folder,
+        automaticHistory,
+        temporaryMonthClose,
+      },
     })
     logRunSnapshots(db, batchId, 'archive', open)
     deleteRunGeneratedFiles(db, batchId, others)

@@ -8,6 +8,7 @@ import {
 } from '../../../shared/payroll/salary-people.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, type Row, updateRow } from '../../app/database/index.ts'
+import { assertTemporaryMonthCloseCanReverse } from '../../temp-payroll/ledger/index.ts'
 import { logRecordSnapshots } from '../../worksheets/operations/index.ts'
 import { recomputeSalaryTablesAfterBackpayReset } from '../write-back/index.ts'
 import {
@@ -34,6 +35,7 @@ interface LoggedRow {
 
 /** Answers the batch of the close, once it is sure that no row has changed since. */
 export function assertMonthCloseReversible(db: Connection, period: Period): CloseBatch {
+  assertTemporaryMonthCloseCanReverse(db, period)
   const batch = findMonthCloseBatch(db, period)
   if (!batch) throw new Error('缺少月结操作记录，不能安全反月结。')
   if (!batch.hasAdvance) throw new Error('缺少工资月份推进快照，不能安全反月结。')

@@ -17,7 +17,8 @@ import type {
 } from '../../../shared/payroll/sources.ts'
 import { buildTaxPersonnelScope } from '../../../shared/payroll/tax-scope.ts'
 import { assertUnitMayBookSchoolHire } from '../../../shared/payroll/voucher-figures.ts'
-import { payrollPeriodKey, periodOfKey, previousPayrollPeriod } from '../../../shared/periods.ts'
+import { periodOfKey } from '../../../shared/periods.ts'
+import { monthBefore } from '../../../shared/temp-payroll/year-month.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
@@ -110,8 +111,4 @@ function loadSchoolHireRows(periodKey: string) {
   if (!enabled) return undefined
   const version = findTemporaryPayrollPeriod(db, unitKey, periodKey)
   return version ? loadTemporaryPayrollRecords(db, version.id) : []
-}
-
-function monthBefore(periodKey: string) {
-  return payrollPeriodKey(previousPayrollPeriod(periodOfKey(periodKey)))
 }

@@ -84,7 +84,6 @@ function versionColumns(
   previous?: TemporaryPayrollPeriodRow,
 ) {
   const { unit, rows } = request
-  const totals = summarizeTemporaryPayrollLedger(rows)
   const flags = rows.flatMap(({ coverage }) => Object.values(coverage))
   return {
     unit_key: unit.unitKey,
@@ -97,6 +96,18 @@ function versionColumns(
     version_source: request.versionSource,
     has_manual_edits: Number(request.hasManualEdits),
     funding_json: JSON.stringify(request.funding ?? fundingOf(previous)),
+    ...totalColumns(rows),
+    salary_payment_status: previous?.salary_payment_status || 'unpaid',
+    insurance_payment_status: previous?.insurance_payment_status || 'unpaid',
+    housing_payment_status: previous?.housing_payment_status || 'unpaid',
+    remark: request.remark ?? previous?.remark ?? '',
+    has_coverage_flags: Number(flags.some((flag) => flag !== null)),
+  }
+}
+
+export function totalColumns(rows: readonly TemporaryPayrollRow[]) {
+  const totals = summarizeTemporaryPayrollLedger(rows)
+  return {
     row_count: totals.rowCount,
     people_count: totals.peopleCount,
     gross_pay: totals.grossPay,
@@ -104,10 +115,5 @@ function versionColumns(
     net_pay: totals.netPay,
     employer_total: totals.employerTotal,
     personal_tax: totals.personalTax,
-    salary_payment_status: previous?.salary_payment_status || 'unpaid',
-    insurance_payment_status: previous?.insurance_payment_status || 'unpaid',
-    housing_payment_status: previous?.housing_payment_status || 'unpaid',
-    remark: request.remark ?? previous?.remark ?? '',
-    has_coverage_flags: Number(flags.some((flag) => flag !== null)),
   }
 }

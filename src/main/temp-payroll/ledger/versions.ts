@@ -9,6 +9,7 @@ import {
 } from '../../../shared/periods.ts'
 import { parseTemporaryPayrollFunding } from '../../../shared/temp-payroll/funding.ts'
 import type { TemporaryPayrollStatus } from '../../../shared/temp-payroll/ledger.ts'
+import { isMonthKey } from '../../../shared/temp-payroll/year-month.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
@@ -162,6 +163,16 @@ export function assertTemporaryPayrollEditable(
   if (current?.status === 'archived') throw new Error('该月临时工资已归档，不能修改；请先撤销归档')
 }
 
+export function setTemporaryVersionStatus(db: Connection, periodId: number, status: string) {
+  db.run(
+    `
+    UPDATE temporary_payroll_periods
+    SET status = ?, updated_at = CURRENT_TIMESTAMP
+    WHERE id = ?`,
+    [status, periodId],
+  )
+}
+
 export function fundingOf(version?: TemporaryPayrollPeriodRow) {
   return parseTemporaryPayrollFunding(
     parseStoredJsonObject(version?.funding_json, '临时工资资金归属'),
@@ -169,7 +180,6 @@ export function fundingOf(version?: TemporaryPayrollPeriodRow) {
 }
 
 export function parseYearMonthKey(key: string): Period {
-  if (typeof key !== 'string' || !/^(?!0000)\d{4}-(0[1-9]|1[0-2])$/.test(key))
-    throw new Error(`月份格式应为有效的 YYYY-MM：${key}`)
+  if (!isMonthKey(key)) throw new Error(`月份格式应为有效的 YYYY-MM：${key}`)
   return periodOfKey(key)
 }

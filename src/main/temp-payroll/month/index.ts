@@ -1,0 +1,1 @@
+export { registerTemporaryMonthIpc } from './ipc.ts'

@@ -1,0 +1,54 @@
+import { readdir } from 'node:fs/promises'
+import { LARGEST_AMOUNT } from '../../../shared/temp-payroll/fields.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
+import { digestOfFile } from '../../app/files.ts'
+import { importFolderPath } from '../../app/instance/index.ts'
+import { detectMonthlyPayrollSourceKind } from '../../import-folder/index.ts'
+import {
+  findHeaderColumn,
+  findHeaderRowContainingAll,
+  readWorkbookForParsing,
+  sheetToRowArrays,
+} from '../../payroll/sources/index.ts'
+
+export interface TaxFile {
+  fileName: string
+  path: string
+  sha256: string
+}
+
+export async function listTaxWorkbooksInImportFolder(): Promise<TaxFile[]> {
+  const entries = await readdir(importFolderPath(), { withFileTypes: true })
+  const names = entries
+    .filter((entry) => entry.isFile() && /^(?!~\$).*\.xlsx?$/i.test(entry.name))
+    .map(({ name }) => name)
+  const files: TaxFile[] = []
+  for (const fileName of names.sort()) {
+    const path = importFolderPath(fileName)
+    if ((await detectMonthlyPayrollSourceKind(path)) === 'tax')
+      files.push({ fileName, path, sha256: await digestOfFile(path) })
+  }
+  return files
+}
+
+/** The parser reads a text as 0; here it would take a person's tax away. */
+export async function validateTemporaryPayrollTaxFile(path: string) {
+  const [sheet] = (await readWorkbookForParsing(path)).sheets
+  if (!sheet) throw new Error('个税文件没有工作表')
+  const grid = sheetToRowArrays(sheet)
+  const headerRow = findHeaderRowContainingAll(grid, ['姓名', '证件号码'])
+  if (headerRow < 0) throw new Error('个税文件缺少姓名或证件号码表头')
+  const column = findHeaderColumn(grid[headerRow], ['应补（退）税额', '本期应补（退）税额'])
+  if (column < 0) throw new Error('个税文件缺少本期应补（退）税额，不使用累计税额代替')
+
+  const failedRows = sheet.failedCells
+    .filter((cell) => cell.column + sheet.firstColumn === column)
+    .map((cell) => cell.row + sheet.firstRow)
+  for (let row = headerRow + 1; row < grid.length; row++) {
+    if (failedRows.includes(row))
+      throw new Error(`个税文件第${row + 1}行税额公式错误或缺少计算结果，请在Excel中核查后重新保存`)
+    const text = toTrimmedText(grid[row][column]).replaceAll(',', '')
+    if (text && !(/^-?\d+(\.\d+)?$/.test(text) && Math.abs(Number(text)) <= LARGEST_AMOUNT))
+      throw new Error(`个税文件第${row + 1}行税额不是有效金额，请检查数值或公式`)
+  }
+}
