@@ -138,6 +138,8 @@ export interface OpenDialog {
   filters?: readonly FileFilter[]
   defaultPath?: string
   chooses?: 'file' | 'files' | 'folder'
+  /** The words on the confirming button, where the system's dialog lets them be chosen. */
+  confirmText?: string
 }
 
 export interface SaveDialog {

@@ -49,8 +49,12 @@ export async function openForSnapshot({ acceptsDamage }: SnapshotOptions) {
 }
 
 export function createBackup(): Promise<BackupFileEntry> {
+  return createBackupNamed(`salary-system-${backupStamp()}.sqlite`)
+}
+
+export function createBackupNamed(fileName: string): Promise<BackupFileEntry> {
   return withDatabaseSnapshot(async (snapshot) => {
-    const target = path.join(getBackupFolder(), `salary-system-${backupStamp()}.sqlite`)
+    const target = path.join(getBackupFolder(), fileName)
     const draft = target + DRAFT_ENDING
     await copyFile(snapshot, draft)
     await flushFile(draft)

@@ -21,6 +21,7 @@ export {
   uniqueVersionedPath,
 } from './files.ts'
 export { registerReimbursementIpc } from './ipc.ts'
+export { listBatchDetailRows } from './ledger/installments.ts'
 export { listReimbursementSourceItems } from './ledger/source-items.ts'
 export {
   findSoftDuplicate,

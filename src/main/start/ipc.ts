@@ -25,6 +25,7 @@ import { registerPrintIpc } from '../print/index.ts'
 import { registerReimbursementIpc } from '../reimbursement/index.ts'
 import { registerReportsIpc } from '../reports/index.ts'
 import { registerSalaryInitializationIpc } from '../salary-initialization/index.ts'
+import { followColumnChanges, registerUnifiedSyncIpc } from '../sync/index.ts'
 import { registerTemporaryImportIpc } from '../temp-payroll/import/index.ts'
 import { registerTemporaryLedgerIpc } from '../temp-payroll/ledger/index.ts'
 import { registerTemporaryMonthIpc } from '../temp-payroll/month/index.ts'
@@ -55,7 +56,7 @@ export function registerAppIpc() {
   registerSitesIpc()
   registerWorksheetRecordsIpc()
   registerRetirementIpc()
-  registerWorksheetFieldsIpc()
+  registerWorksheetFieldsIpc(followColumnChanges)
   registerRecycleBinIpc()
   registerWipeIpc()
   registerWorkflowIpc(WORKFLOW_REGISTRY)
@@ -81,6 +82,7 @@ export function registerAppIpc() {
   registerReportsIpc()
   registerSalaryPrintIpc()
   registerBackupIpc()
+  registerUnifiedSyncIpc()
 }
 
 async function openSalaryPeriodFolder(year: number, month: number): Promise<string> {

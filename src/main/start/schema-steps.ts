@@ -1,5 +1,6 @@
 import { bootstrapCoreSchema, type SchemaStep } from '../app/database/index.ts'
-import { ensureHistorySalaryTables } from '../payroll/history/index.ts'
+import { isFirstSyncBaselineIncomplete } from '../app/requests/index.ts'
+import { ensureHistorySalaryTables, recountOldPeriods } from '../payroll/history/index.ts'
 import { prepareUnifiedSyncSchema } from '../sync/index.ts'
 import { createTemporaryPayrollTables } from '../temp-payroll/ledger/index.ts'
 import {
@@ -21,11 +22,19 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createWorksheetTables,
   bootstrapCoreSchema,
   ensureHistorySalaryTables,
+  onCompleteData(recountOldPeriods),
   createTemporaryPayrollTables,
   addMissingWorksheetColumns,
-  seedLookupWorksheets,
-  refreshPersonnelStatusesIn,
+  onCompleteData(seedLookupWorksheets),
+  onCompleteData(refreshPersonnelStatusesIn),
   createIdentityAndStatusIndexes,
   createIdentityUniqueIndexes,
   prepareUnifiedSyncSchema,
 ]
+
+/** For a step that writes business rows: half-way through a first sync it would misread the gaps. */
+function onCompleteData(step: SchemaStep): SchemaStep {
+  return (db) => {
+    if (!isFirstSyncBaselineIncomplete(db)) step(db)
+  }
+}

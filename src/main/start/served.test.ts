@@ -30,18 +30,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
   'reimbursement:settings': ['getAutoVoucherGenerateRuleLibrary'],
   'rule-library': ['export', 'get', 'import', 'reset', 'set'],
   'salary-quota-match': ['local-summary'],
-  sync: [
-    'choose-media',
-    'create-initial-package',
-    'get-auto-settings',
-    'get-status',
-    'import-initial-package',
-    'list-conflicts',
-    'reset',
-    'resolve-conflict',
-    'run',
-    'set-auto-settings',
-  ],
   'travel-reimb': [
     'confirm-reimbursement',
     'delete',

@@ -12,7 +12,7 @@ import {
   probeBusinessRoot,
 } from '../app/instance/index.ts'
 import { mirrorConsole, writeLog, writeToLogOnly } from '../app/log/index.ts'
-import { answerRequest } from '../app/requests/index.ts'
+import { answerRequest, isFirstSyncBaselineIncomplete } from '../app/requests/index.ts'
 import { readRestoreMaintenanceRequirement } from '../app/restore-marker/index.ts'
 import { createMainWindow, mainWindow } from '../app/window/index.ts'
 import {
@@ -23,7 +23,7 @@ import {
 import { startImportWatcher } from '../import-folder/index.ts'
 import { registerSafeFileProtocol } from '../invoices/index.ts'
 import { prepareReimbursementTables } from '../reimbursement/index.ts'
-import { ensureSyncTableRegistry, prepareUnifiedSyncSchema } from '../sync/index.ts'
+import { ensureSyncTableRegistry, startUnifiedSync } from '../sync/index.ts'
 import { failInterruptedVoucherPushes } from '../temp-payroll/outputs/index.ts'
 import { applyTownshipAllowanceYearlyIncrement } from '../worksheets/township/index.ts'
 import { attempt, explain, required, StartStopped } from './failures.ts'
@@ -106,6 +106,7 @@ function offerRestore(message: string): Promise<void> {
 }
 
 async function raiseTownshipAllowances() {
+  if (isFirstSyncBaselineIncomplete(await getDatabase())) return
   const { applied, year, affectedRows, warnings } = await applyTownshipAllowanceYearlyIncrement()
   if (!applied) return
   console.info(`乡镇补贴年度递增已执行：${year}，影响 ${affectedRows} 行`)
@@ -137,10 +138,9 @@ function verifySyncTables() {
   )
 }
 
-/** Again after the opening of the database: a module registered since may have brought its tables. */
 function prepareSync() {
   return required(
-    () => transact(prepareUnifiedSyncSchema),
+    startUnifiedSync,
     'sync-runtime',
     '同步基础设施初始化失败，程序已停止',
     (reason) =>

@@ -1,2 +1,5 @@
+export { followColumnChanges } from './capture/triggers.ts'
+export { registerUnifiedSyncIpc } from './ipc.ts'
 export { ensureSyncTableRegistry } from './registry.ts'
 export { prepareUnifiedSyncSchema } from './schema.ts'
+export { startUnifiedSync } from './startup.ts'

@@ -72,6 +72,8 @@ export function ensureSyncSchema(db: Connection) {
     );
     CREATE INDEX IF NOT EXISTS idx_sync_change_log_uid
       ON sync_change_log (table_name, sync_uid);
+    CREATE INDEX IF NOT EXISTS idx_sync_change_log_packed
+      ON sync_change_log (sequence) WHERE payload_json IS NOT NULL;
     CREATE TABLE IF NOT EXISTS sync_peer_cursors (
       peer_node_id TEXT NOT NULL,
       source_node_id TEXT NOT NULL,
@@ -104,6 +106,8 @@ export function ensureSyncSchema(db: Connection) {
     );
     CREATE INDEX IF NOT EXISTS idx_sync_conflicts_status
       ON sync_conflicts (status, created_at DESC);
+    CREATE INDEX IF NOT EXISTS idx_sync_conflicts_record
+      ON sync_conflicts (table_name, sync_uid, status, created_at);
     CREATE TABLE IF NOT EXISTS sync_runtime_flags (
       key TEXT PRIMARY KEY,
       value TEXT

@@ -37,12 +37,12 @@ test('rows get an identity when they are inserted and keep the one they bring', 
   assert.match(uidOf('绩效工资', `姓名 = '赵敏'`) ?? '', isNewUid)
 })
 
-test('of the settings only those that travel get an identity', () => {
+test('of the settings only those that travel get an identity, made from their key', () => {
   const keys = ['voucher-check-rules', 'invoice_config.seller', 'unified-sync.auto']
   for (const key of keys) db.run('INSERT INTO app_settings (key, value) VALUES (?, ?)', [key, '1'])
   const [named, prefixed, local] = keys.map((key) => uidOf('app_settings', `key = '${key}'`))
-  assert.match(named ?? '', isNewUid)
-  assert.match(prefixed ?? '', isNewUid)
+  assert.equal(named, Buffer.from('settingvoucher-check-rules').toString('hex'))
+  assert.equal(prefixed, Buffer.from('settinginvoice_config.seller').toString('hex'))
   assert.equal(local, null)
 })
 

@@ -11,18 +11,26 @@ export interface SyncedTable {
   keyWhitelistSplit: boolean
 }
 
-interface TableColumn {
+export interface TableColumn {
   name: string
   type: string
   /** The column's place in the primary key from 1, else 0. */
   pk: number
+  /** An insert must give it a value. */
+  isRequired: 0 | 1
 }
 
-interface TableForeignKey {
+export interface TableForeignKey {
   /** The parent table. */
   table: string
   from: string
   to: string
+}
+
+/** `sql` is written exactly as the database keeps it, so that the two can be compared. */
+export interface Trigger {
+  name: string
+  sql: string
 }
 
 export function worksheetTableNames(): ReadonlySet<string> {
@@ -40,11 +48,22 @@ export function listSyncedTables(db: Connection): SyncedTable[] {
 }
 
 export function tableColumnInfo(db: Connection, table: string): TableColumn[] {
-  return db.all('SELECT name, type, pk FROM pragma_table_info(?)', [table])
+  return db.all(
+    `
+    SELECT name, type, pk, "notnull" AND dflt_value IS NULL AS isRequired
+    FROM pragma_table_info(?)`,
+    [table],
+  )
 }
 
 export function tableForeignKeys(db: Connection, table: string): TableForeignKey[] {
   return db.all('SELECT "table", "from", "to" FROM pragma_foreign_key_list(?)', [table])
+}
+
+/** The text of every trigger, by its name. */
+export function readTriggers(db: Connection): Map<string, string> {
+  const triggers = db.all<Trigger>("SELECT name, sql FROM sqlite_master WHERE type = 'trigger'")
+  return new Map(triggers.map(({ name, sql }) => [name, sql]))
 }
 
 /** Parents first; tables that refer to each other or to themselves come last. */

@@ -1,67 +1,75 @@
-import { type LaterRequest, request } from './request.ts'
+import type { AutoSyncSettings } from '../sync/auto-sync.ts'
+import type { SyncConflictChoice, SyncConflictView } from '../sync/conflicts.ts'
+import type { InitialSyncResult, UnifiedSyncRunResult, UnifiedSyncStatus } from '../sync/status.ts'
+import { request } from './request.ts'
 
 export const syncRequests = {
-  getUnifiedSyncStatus: request<LaterRequest>('sync:get-status', {
+  getUnifiedSyncStatus: request<() => UnifiedSyncStatus>('sync:get-status', {
     module: 'core',
     action: 'sync.get-status',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  createUnifiedSyncInitialPackage: request<LaterRequest>('sync:create-initial-package', {
+  createUnifiedSyncInitialPackage: request<() => InitialSyncResult>('sync:create-initial-package', {
     module: 'core',
     action: 'sync.create-initial-package',
     permission: 'system.admin',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  importUnifiedSyncInitialPackage: request<LaterRequest>('sync:import-initial-package', {
+  importUnifiedSyncInitialPackage: request<() => InitialSyncResult>('sync:import-initial-package', {
     module: 'core',
     action: 'sync.import-initial-package',
     permission: 'system.admin',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  chooseUnifiedSyncMedia: request<LaterRequest>('sync:choose-media', {
+  chooseUnifiedSyncMedia: request<() => UnifiedSyncStatus>('sync:choose-media', {
     module: 'core',
     action: 'sync.choose-media',
     permission: 'core.write',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  runUnifiedSync: request<LaterRequest>('sync:run', {
+  runUnifiedSync: request<() => UnifiedSyncRunResult>('sync:run', {
     module: 'core',
     action: 'sync.run',
     permission: 'core.write',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  getAutoSyncSettings: request<LaterRequest>('sync:get-auto-settings', {
+  getAutoSyncSettings: request<() => AutoSyncSettings>('sync:get-auto-settings', {
     module: 'core',
     action: 'sync.get-auto-settings',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  setAutoSyncSettings: request<LaterRequest>('sync:set-auto-settings', {
-    module: 'core',
-    action: 'sync.set-auto-settings',
-    permission: 'core.write',
-    audit: true,
-    sensitiveLevel: 'internal',
-  }),
-  resetUnifiedSync: request<LaterRequest>('sync:reset', {
+  setAutoSyncSettings: request<(changes?: Partial<AutoSyncSettings>) => AutoSyncSettings>(
+    'sync:set-auto-settings',
+    {
+      module: 'core',
+      action: 'sync.set-auto-settings',
+      permission: 'core.write',
+      audit: true,
+      sensitiveLevel: 'internal',
+    },
+  ),
+  resetUnifiedSync: request<() => UnifiedSyncStatus>('sync:reset', {
     module: 'core',
     action: 'sync.reset',
     permission: 'system.admin',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  listUnifiedSyncConflicts: request<LaterRequest>('sync:list-conflicts', {
+  listUnifiedSyncConflicts: request<() => SyncConflictView[]>('sync:list-conflicts', {
     module: 'core',
     action: 'sync.list-conflicts',
     permission: 'core.read',
     sensitiveLevel: 'sensitive',
   }),
-  resolveUnifiedSyncConflict: request<LaterRequest>('sync:resolve-conflict', {
+  resolveUnifiedSyncConflict: request<
+    (conflictId: number, choice: SyncConflictChoice) => UnifiedSyncStatus
+  >('sync:resolve-conflict', {
     module: 'core',
     action: 'sync.resolve-conflict',
     permission: 'system.admin',

@@ -43,7 +43,7 @@ export const windowDialogs: Dialogs = {
   },
 }
 
-async function chooseFiles(dialog: SaveDialog, chooses: FileChooser['chooses']) {
+async function chooseFiles(dialog: OpenDialog, SaveDialog, chooses: FileChooser['chooses']) {
   if (!hasDisplay()) {
     process.stdout.write(`没有图形界面，无法选择文件：${dialog.title}\n`)
     return []
@@ -60,7 +60,7 @@ export async function openMessageBox(box: MessageBox, isVisible: boolean) {
 }
 
 export async function openFileChooser(
-  { title, filters = [], defaultPath }: SaveDialog,
+  { title, filters = [], defaultPath, confirmText }: Omit<OpenDialog, 'chooses'>,
   chooses: FileChooser['chooses'],
   isVisible: boolean,
 ) {
@@ -78,7 +78,7 @@ export async function openFileChooser(
   await dialog.page.evaluate(fillFileChooser, {
     ...startPlace(defaultPath, homedir()),
     chooses,
-    acceptText: { folder: '选择文件夹', 'new-file': '保存', file: '打开', files: '打开' }[chooses],
+    acceptText: confirmText ?? { folder: '选择文件夹', 'new-file': '保存', file: '打开', files: '打开' }[chooses],
     extension: extensions.find((extension) => extension !== '.*') ?? '',
   })
   return dialog

@@ -19,5 +19,5 @@ export {
   readHistoryPeriodRecords,
 } from './records.ts'
 export { savePeriod } from './save.ts'
-export { ensureHistorySalaryTables } from './schema.ts'
+export { ensureHistorySalaryTables, recountOldPeriods } from './schema.ts'
 export { collectLocalSalarySnapshot } from './snapshot.ts'

@@ -44,11 +44,10 @@ export function ensureHistorySalaryTables(db: Connection) {
   db.exec(`
     CREATE INDEX IF NOT EXISTS idx_history_salary_records_period
       ON history_salary_records (period_id)`)
-  recountOldPeriods(db)
 }
 
 /** Months stored before raw values were kept never got a count of their valid rows. */
-function recountOldPeriods(db: Connection) {
+export function recountOldPeriods(db: Connection) {
   db.exec(`
     UPDATE history_salary_periods
     SET valid_row_count = counted.valid_rows

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { type Connection, insertRow, transact } from '../../app/database/index.ts'
+import { isFirstSyncBaselineIncomplete } from '../../app/requests/index.ts'
 import { seedAccountSubjects } from './default-subjects.ts'
 import { applyMigrationScript } from './sql-script.ts'
 
@@ -13,7 +14,10 @@ const MIGRATIONS_FOLDER = path.resolve(
 /** At every start, before any page can ask for these tables. */
 export async function prepareReimbursementTables() {
   await runReimbursementMigrations()
-  await transact(seedAccountSubjects)
+  await transact((db) => {
+    // Half-way through a first sync an empty table only means that its rows are still to come.
+    if (!isFirstSyncBaselineIncomplete(db)) seedAccountSubjects(db)
+  })
 }
 
 /**

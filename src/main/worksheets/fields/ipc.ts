@@ -1,11 +1,11 @@
 import { requests } from '../../../shared/requests/index.ts'
 import { handle } from '../../app/requests/index.ts'
 import { readAppSummary } from '../definitions/index.ts'
-import { applyWorksheetFieldEdits } from './save.ts'
+import { applyWorksheetFieldEdits, type ColumnsListener } from './save.ts'
 
-export function registerWorksheetFieldsIpc() {
+export function registerWorksheetFieldsIpc(onColumnsAdded: ColumnsListener) {
   handle(requests.saveWorksheetFields, async (worksheetId, fields) => {
-    await applyWorksheetFieldEdits(worksheetId, fields)
+    await applyWorksheetFieldEdits(worksheetId, fields, onColumnsAdded)
     return readAppSummary()
   })
 }

@@ -4,7 +4,7 @@ import {
   type WorksheetField,
 } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { columnNamesOf, transact } from '../../app/database/index.ts'
+import { type Connection, columnNamesOf, transact } from '../../app/database/index.ts'
 import {
   addMissingWorksheetColumns,
   getWorksheetById,
@@ -13,10 +13,14 @@ import {
 } from '../definitions/index.ts'
 import { mergeWorksheetFields } from './merge.ts'
 
+/** Runs in the transaction that gives a table new columns. */
+export type ColumnsListener = (db: Connection, tableName: string) => void
+
 /** From here on every request works with the new fields; their columns are there at once. */
 export async function applyWorksheetFieldEdits(
   worksheetId: string,
   edited: readonly WorksheetField[],
+  onColumnsAdded?: ColumnsListener,
 ) {
   let replaced: WorksheetDefinition[] | undefined
   try {
@@ -27,6 +31,7 @@ export async function applyWorksheetFieldEdits(
       assertNewColumnsFit(changed, columnNamesOf(db, worksheet.name))
 
       addMissingWorksheetColumns(db, [changed])
+      onColumnsAdded?.(db, worksheet.name)
       const definitions = loadWorksheetDefinitions()
       saveWorksheetDefinitions(definitions.map((other) => (other === worksheet ? changed : other)))
       replaced = definitions

@@ -1,0 +1,131 @@
+/** Both PCs have changed the same record or month; the user says which version holds. */
+
+import { parseJsonRecord } from '../../shared/json.ts'
+import {
+  isHistoryMonthChange,
+  type RecordChange,
+  type RecordIdentity,
+  type SyncChange,
+} from '../../shared/sync/changes.ts'
+import {
+  type SyncConflictChoice,
+  type SyncConflictView,
+  statusOfChoice,
+} from '../../shared/sync/conflicts.ts'
+import { buildHistoryMonthDiff } from '../../shared/sync/history-month-diff.ts'
+import { isHistoryTable } from '../../shared/sync/history-months.ts'
+import { type Connection, getDatabase, transact } from '../app/database/index.ts'
+import { runExclusiveOperation } from '../app/requests/index.ts'
+import {
+  appendChange,
+  readRecordRevision,
+  upsertRecordRevision,
+  voidChangesOf,
+} from './capture/journal.ts'
+import { withoutCapture } from './capture/triggers.ts'
+import { closeConflict, listOpenConflicts, type OpenConflict } from './exchange/conflict-store.ts'
+import { RecordWriter } from './exchange/record-writer.ts'
+import {
+  deleteRecordBySyncUid,
+  hasRecord,
+  listDependentRecords,
+  type RecordTables,
+  readRecordTables,
+  readSyncRecordPayload,
+} from './exchange/records.ts'
+import { refreshConflictLocalMonth, resolveHistoryMonthConflict } from './history/incoming.ts'
+
+/** Exclusive, because it notes down which state of a month the user has been shown. */
+export function listSyncConflicts(): Promise<SyncConflictView[]> {
+  return runExclusiveOperation('核对同步冲突', () =>
+    transact((db) => {
+      const tables = readRecordTables(db)
+      return listOpenConflicts(db).map((conflict) => viewOf(db, tables, conflict))
+    }),
+  )
+}
+
+export async function resolveSyncConflict(conflictId: number, choice: SyncConflictChoice) {
+  if (choice !== 'keep-local' && choice !== 'take-peer') throw new Error('请选择保留本机或采用对端')
+  if (isHistoryMonthChange(incomingOf(requireConflict(await getDatabase(), conflictId))))
+    await runExclusiveOperation('选择整月历史', () =>
+      transact((db) =>
+        withoutCapture(db, () => resolveHistoryMonthConflict(db, conflictId, choice)),
+      ),
+    )
+  else await transact((db) => resolveRecordConflict(db, requireConflict(db, conflictId), choice))
+}
+
+function viewOf(db: Connection, tables: RecordTables, conflict: OpenConflict): SyncConflictView {
+  const { incomingJson, localJson, ...head } = conflict
+  const change = incomingOf(conflict)
+  const { operation } = change
+  const view: SyncConflictView = {
+    ...head,
+    status: 'open',
+    incomingOperation: operation === 'delete' || operation === 'insert' ? operation : 'update',
+    localValues: {},
+    incomingValues: {},
+  }
+  if (isHistoryMonthChange(change)) {
+    const incoming = change.payload.historyMonth
+    const local = refreshConflictLocalMonth(db, conflict.id, incoming)
+    return { ...view, historyMonth: buildHistoryMonthDiff(local, incoming) }
+  }
+  const table = tables.get(conflict.tableName)
+  return {
+    ...view,
+    localValues: (table && readSyncRecordPayload(db, table, conflict.syncUid))?.values ?? {},
+    incomingValues: (change as RecordChange).payload?.values ?? {},
+  }
+}
+
+/**
+ * Either choice goes to the other PC as a change of the very version that the user was shown. If
+ * that PC has moved on meanwhile, or has decided otherwise, it gets a conflict of its own.
+ */
+function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: SyncConflictChoice) {
+  const { tableName, syncUid } = conflict
+  if (isHistoryTable(tableName))
+    throw new Error(
+      '历史工资必须按整月核对，不能逐行选择。请保留两端备份，确定完整基准后重建首次同步。',
+    )
+  const tables = readRecordTables(db)
+  if (!tables.has(tableName)) throw new Error(`冲突数据表不在同步范围：${tableName}`)
+
+  const incoming = { ...incomingOf(conflict), tableName, syncUid } as RecordChange
+  const writer = new RecordWriter(db, tables)
+  if (choice === 'take-peer') {
+    if (incoming.operation === 'delete') deleteDependentRecords(db, tables, incoming)
+    withoutCapture(db, () => writer.write(incoming))
+  }
+  const baseRevision = Number(incoming.newRevision) || 1
+  const decision = {
+    tableName,
+    syncUid,
+    operation: hasRecord(db, conflict) ? ('update' as const) : ('delete' as const),
+    baseRevision,
+    newRevision: Math.max(readRecordRevision(db, conflict) ?? 1, baseRevision) + 1,
+  }
+  voidChangesOf(db, conflict, 'all')
+  appendChange(db, decision)
+  upsertRecordRevision(db, decision)
+  closeConflict(db, conflict.id, statusOfChoice(choice))
+  writer.finish()
+}
+
+/** Captured: they may be on their way to the other PC, which has no place for them any more. */
+function deleteDependentRecords(db: Connection, tables: RecordTables, record: RecordIdentity) {
+  for (const dependent of listDependentRecords(db, tables, record))
+    deleteRecordBySyncUid(db, dependent)
+}
+
+function requireConflict(db: Connection, id: number): OpenConflict {
+  const [conflict] = listOpenConflicts(db, 'id = ?', [id])
+  if (!conflict) throw new Error('同步冲突不存在或已经处理')
+  return conflict
+}
+
+function incomingOf({ incomingJson }: OpenConflict): Partial<SyncChange> {
+  return parseJsonRecord(incomingJson) ?? {}
+}

@@ -1,0 +1,83 @@
+/** Which of the other PC's changes have arrived here, and how many of ours have arrived there. */
+
+import { type SyncChange, syncChangeId } from '../../../shared/sync/changes.ts'
+import type { SyncPackageManifest } from '../../../shared/sync/packages.ts'
+import { now } from '../../app/clock.ts'
+import type { Connection } from '../../app/database/index.ts'
+import { PEER_CURSOR } from '../capture/journal.ts'
+
+type ChangeNumber = Pick<SyncChange, 'nodeId' | 'sequence'>
+
+export function isChangeReceived(db: Connection, { nodeId, sequence }: ChangeNumber): boolean {
+  const id = syncChangeId(nodeId, sequence)
+  return Boolean(db.get('SELECT 1 FROM sync_received_changes WHERE change_id = ?', [id]))
+}
+
+export function markChangeReceived(db: Connection, change: ChangeNumber, isVoided = false) {
+  const { nodeId, sequence } = change
+  db.run(
+    `
+    INSERT INTO sync_received_changes (change_id, source_node_id, sequence, voided, applied_at)
+    VALUES (?, ?, ?, ?, ?)
+    ON CONFLICT DO NOTHING`,
+    [syncChangeId(nodeId, sequence), nodeId, sequence, isVoided, now().toISOString()],
+  )
+}
+
+/** By sender: the sequence up to which none is missing. */
+export function computeAckCursors(db: Connection): Record<string, number> {
+  const sources = db.all<{ nodeId: string; total: number; last: number }>(`
+    SELECT source_node_id AS nodeId, COUNT(*) AS total, MAX(sequence) AS last
+    FROM sync_received_changes
+    GROUP BY source_node_id`)
+  return Object.fromEntries(
+    sources.map(({ nodeId, total, last }) => [
+      nodeId,
+      total === last ? last : contiguousAckCursor(db, nodeId),
+    ]),
+  )
+}
+
+/** A cursor only ever rises: an old package may turn up late. */
+export function recordPeerAckCursors(db: Connection, manifest: SyncPackageManifest) {
+  for (const [sourceNodeId, value] of Object.entries(manifest.ackCursors ?? {})) {
+    const cursor = Math.max(Math.floor(Number(value)) || 0, 0)
+    db.run(
+      `
+      INSERT INTO sync_peer_cursors (peer_node_id, source_node_id, cursor, updated_at)
+      VALUES (?, ?, ?, ?)
+      ON CONFLICT (peer_node_id, source_node_id) DO UPDATE SET
+        cursor = MAX(cursor, excluded.cursor), updated_at = excluded.updated_at`,
+      [manifest.fromNodeId, sourceNodeId, cursor, now().toISOString()],
+    )
+  }
+}
+
+/** A change is kept as it was first packed only as long as it may have to be sent again. */
+export function releaseAcknowledgedSnapshots(db: Connection) {
+  db.run(
+    `
+    UPDATE sync_change_log INDEXED BY idx_sync_change_log_packed
+    SET payload_json = NULL
+    WHERE payload_json IS NOT NULL AND sequence <= ?`,
+    [readPeerCursor(db)],
+  )
+}
+
+export function readPeerCursor(db: Connection): number {
+  return Number(db.get(`SELECT (${PEER_CURSOR}) AS cursor`)?.cursor)
+}
+
+function contiguousAckCursor(db: Connection, nodeId: string): number {
+  const row = db.get(
+    `
+    SELECT COUNT(*) AS cursor
+    FROM (
+      SELECT sequence, ROW_NUMBER() OVER (ORDER BY sequence) AS place
+      FROM sync_received_changes
+      WHERE source_node_id = ?)
+    WHERE sequence = place`,
+    [nodeId],
+  )
+  return Number(row?.cursor)
+}

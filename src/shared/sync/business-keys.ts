@@ -1,0 +1,47 @@
+/** Both PCs have recorded the same fact, and a unique key refuses the second record. */
+
+const BUSINESS_KEY_CONFLICT_ADVICE: ReadonlyMap<string, string> = new Map([
+  [
+    'reimbursement_source_item',
+    '两台机器各自把同一条差旅登记报了账。请在「已报销发票」页选中其中一个批次，点「撤销该批」，再重新同步。',
+  ],
+  [
+    'reimbursement_batch',
+    '两台机器在同一天各自生成了同号批次。请撤销其中一个批次并重新生成报账表，再重新同步。',
+  ],
+  [
+    'bank_account',
+    '两台机器各自录了同一个收款账号。请在「银行账号」页删掉重复的那一条，再重新同步。',
+  ],
+])
+
+type UniqueConstraint =
+  { kind: 'index'; indexName: string } | { kind: 'columns'; columns: string[] }
+
+/** Nothing when the database complained about something else. */
+export function parseUniqueConstraintError(text: string): UniqueConstraint | undefined {
+  const [, subject = ''] = /UNIQUE constraint failed:(.*)/is.exec(text) ?? []
+  const [, indexName] = /^\s*index\s+'([^']+)'/i.exec(subject) ?? []
+  if (indexName) return { kind: 'index', indexName }
+  const columns = subject
+    .split(',')
+    .map((name) => name.slice(name.lastIndexOf('.') + 1).trim())
+    .filter(Boolean)
+  return columns.length ? { kind: 'columns', columns } : undefined
+}
+
+export function formatBusinessKeyConflictMessage(
+  table: string,
+  key: readonly { column: string; value: unknown }[],
+): string {
+  const keyText = key
+    .filter(({ column }) => column !== 'sync_uid')
+    .map(({ column, value }) => `${column}=${value ?? '空'}`)
+    .join('，')
+  return [
+    `同步导入中止：对方的 ${table} 记录与本机已有记录撞了同一个业务键（${keyText || '业务唯一键'}）。`,
+    '两台机器各自记了同一件业务事实，两条都收下就是重复记账，所以这个包整体回滚、一条都不导入。',
+    BUSINESS_KEY_CONFLICT_ADVICE.get(table) ?? '请先在本机撤销或删除其中一条，再重新同步。',
+    '处理完再执行一次「同步数据」，这个包会自动重试。',
+  ].join('')
+}
