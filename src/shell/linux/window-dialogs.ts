@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { type BrowserWindowOptions, hasDisplay, openBrowserWindow } from '../browser.ts'
 import { startPlace } from '../start-place.ts'
 import type { Dialogs } from '../system.ts'
-import type { MessageBox, SaveDialog } from '../types.ts'
+import type { MessageBox, OpenDialog, SaveDialog } from '../types.ts'
 import {
   type FileChooser,
   type FolderView,
@@ -43,7 +43,7 @@ export const windowDialogs: Dialogs = {
   },
 }
 
-async function chooseFiles(dialog: OpenDialog, SaveDialog, chooses: FileChooser['chooses']) {
+async function chooseFiles(dialog: Omit<OpenDialog, 'chooses'>, chooses: FileChooser['chooses']) {
   if (!hasDisplay()) {
     process.stdout.write(`没有图形界面，无法选择文件：${dialog.title}\n`)
     return []
@@ -78,7 +78,9 @@ export async function openFileChooser(
   await dialog.page.evaluate(fillFileChooser, {
     ...startPlace(defaultPath, homedir()),
     chooses,
-    acceptText: confirmText ?? { folder: '选择文件夹', 'new-file': '保存', file: '打开', files: '打开' }[chooses],
+    acceptText:
+      confirmText ??
+      { folder: '选择文件夹', 'new-file': '保存', file: '打开', files: '打开' }[chooses],
     extension: extensions.find((extension) => extension !== '.*') ?? '',
   })
   return dialog
