@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { type BrowserWindowOptions, hasDisplay, openBrowserWindow } from '../browser.ts'
 import { startPlace } from '../start-place.ts'
 import type { Dialogs } from '../system.ts'
-import type { MessageBox, OpenDialog, SaveDialog } from '../types.ts'
+import type { MessageBox, OpenDialog } from '../types.ts'
 import {
   type FileChooser,
   type FolderView,
