@@ -62,6 +62,7 @@ class RandomRun {
       [9, (pc) => this.#decide(pc, 1 + this.#dice.below(3))],
       [4, async (pc) => this.#clearCollision(pc, await this.#sync(pc))],
       [10, () => this.#mishap()],
+      [2, (pc) => this.#closeAndRegret(pc)],
       [2, (pc) => this.#kill(pc)],
     ]
     const choices = weighted.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
@@ -125,6 +126,16 @@ class RandomRun {
       const [row] = await pc.sql(`SELECT id FROM "${table}" WHERE "${column}" = ?`, value)
       await deleteRow(pc, table, row?.id)
     })
+  }
+
+  /** A close can be cancelled only while nobody has changed a salary, which chance seldom allows. */
+  async #closeAndRegret(pc: TestCore) {
+    const perform = (pc: TestCore, name: string) => this.#attempt(pc, name, OFFICE_DEEDS[name][1])
+    const peer = this.#peerOf(pc)
+    await perform(pc, 'closes the month')
+    if (!this.#dice.below(3)) await perform(peer, 'closes the month')
+    for (const next of [pc, peer, pc].slice(0, this.#dice.below(4))) await this.#sync(next)
+    await perform(this.#dice.pick([pc, pc, peer]), 'cancels the close')
   }
 
   #mishap() {

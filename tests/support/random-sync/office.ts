@@ -37,8 +37,8 @@ export const OFFICE_DEEDS: Record<string, [weight: number, deed: Deed]> = {
   'imports accounts': [1, importAccounts],
   'imports salaries': [1, importSalaries],
   'generates the month': [1, generate],
-  'closes the month': [3, async (pc) => closeMonth(pc, (await generate(pc)).run.id)],
-  'cancels the close': [4, cancelClose],
+  'closes the month': [1, async (pc) => closeMonth(pc, (await generate(pc)).run.id)],
+  'cancels the close': [2, cancelClose],
 }
 
 /** The sample month, two accounts and two invoices. */
@@ -85,7 +85,7 @@ async function editPerson(pc: TestCore, dice: Dice, mark: number) {
 }
 
 async function restoreDeleted(pc: TestCore, dice: Dice) {
-  const batches: { id: number }[] = await pc.request('recycle-bin:list-batches')
+  const batches: { id: number }[] = await pc.request('recycle-bin:list-batches', 3)
   const { restoredRows } = await pc.request('recycle-bin:restore-batch', dice.pick(batches)?.id)
   if (!restoredRows) throw new Error('Nothing came back')
 }
