@@ -14,6 +14,7 @@ import { writeInvoiceFiles } from '../../tests/support/invoice-files.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
 import { inventSchoolHiredStaff, storeSchoolHiredMonth } from '../../tests/support/school-hired.ts'
 import { writeSourceFiles } from '../../tests/support/source-files.ts'
+import { inventRegistrations, startTravelService } from '../../tests/support/travel-service.ts'
 
 const drive = process.env.PAYROLL_DEMO_DRIVE
 if (!drive) throw new Error('请用 npm run demo 启动演示')
@@ -27,6 +28,7 @@ const today = new Date()
 const school = inventSchool(120, { year: today.getFullYear(), month: today.getMonth() + 1 })
 // After a restore the program starts again, and finds its data.
 if (!existsSync(getDatabasePath())) await furnishDrive()
+await serveTravelRegistrations()
 await startProgram(shell)
 
 async function furnishDrive() {
@@ -42,4 +44,10 @@ async function furnishDrive() {
   await transact((db) => storeSchool(db, school))
   const lastMonth = payrollPeriodKey(previousPayrollPeriod(school.period))
   await transact((db) => storeSchoolHiredMonth(db, lastMonth, inventSchoolHiredStaff(12)))
+}
+
+async function serveTravelRegistrations() {
+  const names = school.people.slice(0, 9).map(({ name }) => name)
+  const applications = inventRegistrations(names, payrollPeriodKey(school.period))
+  Object.assign(process.env, (await startTravelService({ applications })).env)
 }

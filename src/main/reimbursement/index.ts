@@ -22,7 +22,10 @@ export {
 } from './files.ts'
 export { registerReimbursementIpc } from './ipc.ts'
 export { listBatchDetailRows } from './ledger/installments.ts'
-export { listReimbursementSourceItems } from './ledger/source-items.ts'
+export {
+  findActiveReimbursementSource,
+  listReimbursementSourceItems,
+} from './ledger/source-items.ts'
 export {
   findSoftDuplicate,
   listSoftDuplicates,

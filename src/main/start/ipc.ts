@@ -30,6 +30,7 @@ import { registerTemporaryImportIpc } from '../temp-payroll/import/index.ts'
 import { registerTemporaryLedgerIpc } from '../temp-payroll/ledger/index.ts'
 import { registerTemporaryMonthIpc } from '../temp-payroll/month/index.ts'
 import { registerTemporaryOutputsIpc } from '../temp-payroll/outputs/index.ts'
+import { registerTravelReimbursementIpc } from '../travel-mobile/travel/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { registerWipeIpc } from '../wipe/index.ts'
 import { readAppSummary } from '../worksheets/definitions/index.ts'
@@ -75,6 +76,7 @@ export function registerAppIpc() {
   registerImportWatcherIpc()
   registerIntegrationIpc()
   registerSalaryInitializationIpc()
+  registerTravelReimbursementIpc()
   registerReimbursementIpc()
   registerInvoiceIpc()
   registerPrintIpc()

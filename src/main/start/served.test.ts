@@ -30,16 +30,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
   'reimbursement:settings': ['getAutoVoucherGenerateRuleLibrary'],
   'rule-library': ['export', 'get', 'import', 'reset', 'set'],
   'salary-quota-match': ['local-summary'],
-  'travel-reimb': [
-    'confirm-reimbursement',
-    'delete',
-    'discard-edit',
-    'list',
-    'prepare-reimbursement',
-    'save-edit',
-    'status',
-    'test',
-  ],
   'voucher-check-rules': ['get'],
   'voucher-push': ['read-xlsx'],
 }

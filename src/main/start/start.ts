@@ -25,6 +25,7 @@ import { registerSafeFileProtocol } from '../invoices/index.ts'
 import { prepareReimbursementTables } from '../reimbursement/index.ts'
 import { ensureSyncTableRegistry, startUnifiedSync } from '../sync/index.ts'
 import { failInterruptedVoucherPushes } from '../temp-payroll/outputs/index.ts'
+import { loadTravelServiceSettings } from '../travel-mobile/travel/index.ts'
 import { applyTownshipAllowanceYearlyIncrement } from '../worksheets/township/index.ts'
 import { attempt, explain, required, StartStopped } from './failures.ts'
 import { registerAppIpc } from './ipc.ts'
@@ -52,6 +53,8 @@ export async function startProgram(shell: Shell): Promise<void> {
 
 /** Each step begins when the one before it has ended; `void` ones run on beside the others. */
 async function openProgram(shell: Shell) {
+  // First, so that no process started from here inherits the service's key.
+  await attempt(loadTravelServiceSettings, '差旅登记服务的设置没有记住')
   await refuseUnfinishedRestore()
   if (await runScheduledRestoreAtStartup()) return
   mirrorConsole()

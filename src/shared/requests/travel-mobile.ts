@@ -1,20 +1,29 @@
+import type { PreparedPackage } from '../reimbursement/batches.ts'
+import type { TravelBatchPrepareResult, TravelSubjectChoices } from '../travel-mobile/batch.ts'
+import type { TravelEdit } from '../travel-mobile/edit.ts'
+import type {
+  TravelListFilter,
+  TravelListResult,
+  TravelRegistration,
+  VoidedTravelRegistration,
+} from '../travel-mobile/registration.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const travelMobileRequests = {
-  getTravelIntegrationStatus: request<LaterRequest>('travel-reimb:status', {
+  getTravelIntegrationStatus: request<() => { centerUrl: string }>('travel-reimb:status', {
     module: 'reimbursement',
     action: 'travel-reimb.status',
     permission: 'reimbursement.view',
     sensitiveLevel: 'internal',
   }),
-  testTravelIntegration: request<LaterRequest>('travel-reimb:test', {
+  testTravelIntegration: request<() => { ok: true; count: number }>('travel-reimb:test', {
     module: 'reimbursement',
     action: 'travel-reimb.test',
     permission: 'reimbursement.view',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  listTravelApplications: request<LaterRequest>(
+  listTravelApplications: request<(filter?: TravelListFilter) => TravelListResult>(
     'travel-reimb:list',
     {
       module: 'reimbursement',
@@ -24,34 +33,50 @@ export const travelMobileRequests = {
     },
     (filter = {}) => [filter],
   ),
-  deleteTravelApplication: request<LaterRequest>('travel-reimb:delete', {
-    module: 'reimbursement',
-    action: 'travel-reimb.delete',
-    permission: 'reimbursement.edit',
-    audit: true,
-    sensitiveLevel: 'restricted',
-  }),
-  saveTravelEdit: request<LaterRequest>('travel-reimb:save-edit', {
-    module: 'reimbursement',
-    action: 'travel-reimb.save-edit',
-    permission: 'reimbursement.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  discardTravelEdit: request<LaterRequest>('travel-reimb:discard-edit', {
+  deleteTravelApplication: request<(id: number) => VoidedTravelRegistration>(
+    'travel-reimb:delete',
+    {
+      module: 'reimbursement',
+      action: 'travel-reimb.delete',
+      permission: 'reimbursement.edit',
+      audit: true,
+      sensitiveLevel: 'restricted',
+    },
+  ),
+  saveTravelEdit: request<(id: number, edit: TravelEdit) => TravelRegistration>(
+    'travel-reimb:save-edit',
+    {
+      module: 'reimbursement',
+      action: 'travel-reimb.save-edit',
+      permission: 'reimbursement.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  discardTravelEdit: request<(id: number) => void>('travel-reimb:discard-edit', {
     module: 'reimbursement',
     action: 'travel-reimb.discard-edit',
     permission: 'reimbursement.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  prepareTravelReimbursement: request<LaterRequest>('travel-reimb:prepare-reimbursement', {
+  prepareTravelReimbursement: request<
+    (ids: number[], date: string, choices?: TravelSubjectChoices) => TravelBatchPrepareResult
+  >('travel-reimb:prepare-reimbursement', {
     module: 'reimbursement',
     action: 'travel-reimb.prepare-reimbursement',
     permission: 'reimbursement.view',
     sensitiveLevel: 'sensitive',
   }),
-  confirmTravelReimbursement: request<LaterRequest>('travel-reimb:confirm-reimbursement', {
+  confirmTravelReimbursement: request<
+    (
+      ids: number[],
+      date: string,
+      batchNo: string,
+      prepared?: Partial<PreparedPackage>,
+      choices?: TravelSubjectChoices,
+    ) => { batchNo: string; count: number }
+  >('travel-reimb:confirm-reimbursement', {
     module: 'reimbursement',
     action: 'travel-reimb.confirm-reimbursement',
     permission: 'reimbursement.submit',

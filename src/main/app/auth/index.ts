@@ -1,4 +1,4 @@
-export { diagnosticsCodeHash } from './access-settings.ts'
+export { diagnosticsCodeHash, takeFromEnvironment } from './access-settings.ts'
 export {
   getAuthSession,
   loginUser,

@@ -26,6 +26,20 @@ export function listReimbursementSourceItems(db: Connection, batchNo?: string): 
   }))
 }
 
+export function findActiveReimbursementSource(
+  db: Connection,
+  sourceType: string,
+  sourceId: number,
+): { batchNo: string } | undefined {
+  return db.get(
+    `
+    SELECT batch_no AS batchNo
+    FROM reimbursement_source_item
+    WHERE source_type = ? AND source_id = ? AND cancelled = 0`,
+    [sourceType, sourceId],
+  )
+}
+
 /** Answers how many lines it cancelled; their sources can be reimbursed again. */
 export function cancelReimbursementSourcesOfBatch(db: Connection, batchNo: string): number {
   return db.run(

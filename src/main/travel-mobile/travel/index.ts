@@ -1,0 +1,2 @@
+export { registerTravelReimbursementIpc } from './ipc.ts'
+export { loadTravelServiceSettings } from './service-settings.ts'
