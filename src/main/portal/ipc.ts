@@ -2,6 +2,8 @@ import { requests } from '../../shared/requests/index.ts'
 import { shell } from '../app/environment.ts'
 import { handle } from '../app/requests/index.ts'
 import { drainAllFrames, execInAllFrames } from './frames.ts'
+import { computeLocalSalarySummary } from './local-summary.ts'
+import { readInsuranceFile, readVoucherFile } from './push-files.ts'
 import { closeAllWebviews, closeWebview, openWebview, portalWebview, webview } from './views.ts'
 
 export function registerIntegrationIpc() {
@@ -17,6 +19,9 @@ export function registerIntegrationIpc() {
   handle(requests.execInAllPortalFrames, execInAllFrames)
   handle(requests.drainAllPortalFrames, drainAllFrames)
   handle(requests.openIntegrationExternal, openInSystemBrowser)
+  handle(requests.readVoucherXlsx, ({ filePath }) => readVoucherFile(filePath))
+  handle(requests.parseInsuranceImportXlsx, ({ filePath }) => readInsuranceFile(filePath))
+  handle(requests.getSalaryQuotaMatchLocalSummary, computeLocalSalarySummary)
 }
 
 async function openInSystemBrowser(address: string) {

@@ -7,7 +7,6 @@ import { registerAppIpc } from './ipc.ts'
 /** Whoever builds an area takes its requests off this list. */
 const NOT_SERVED_YET: Record<string, string[]> = {
   automation: ['collect-login-key', 'helper-status', 'open-debug-folder'],
-  'insurance-push': ['parse-xlsx'],
   integration: [
     'capture-recording-screenshot',
     'native-recorder-drain',
@@ -29,9 +28,7 @@ const NOT_SERVED_YET: Record<string, string[]> = {
   ],
   'reimbursement:settings': ['getAutoVoucherGenerateRuleLibrary'],
   'rule-library': ['export', 'get', 'import', 'reset', 'set'],
-  'salary-quota-match': ['local-summary'],
   'voucher-check-rules': ['get'],
-  'voucher-push': ['read-xlsx'],
 }
 
 test('every request is answered or known to come later', () => {

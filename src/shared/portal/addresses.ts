@@ -8,3 +8,10 @@ export function isOnPortalHost(address: string, portalOrigin: string): boolean {
 export function isPlaceholderAddress(address: string): boolean {
   return URL.canParse(address) && new URL(address).hostname.endsWith('.qinghe.invalid')
 }
+
+/** The interfaces that add what they are sent to what they hold: twice sent is twice paid or booked. */
+export const ADDING_PATHS = {
+  payments: '/pay-voucher-server/grp/fes/pay/raw/savePayRawData',
+  voucher: '/gld-account-server/importAccount/gl_import_file_json',
+  backpay: '/sal-salary-pro-server/AddSalExcelController/imp_jsbfExcel',
+}

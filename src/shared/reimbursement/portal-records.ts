@@ -39,9 +39,13 @@ export function buildAccountingCheckData(lines: LedgerLine[], time: Date): Accou
   return { generatedAt: time.toISOString(), assetCandidates }
 }
 
+/** "2" when the cell confirms that the payment is no government procurement. */
+export function procurementCodeOf(cell: unknown): string {
+  return /[是✓y2]|true/i.test(toTrimmedText(cell)) ? '2' : '1'
+}
+
 function toPortalPayRecord(row: PortalImportRow) {
   const amount = Number(row['*金额'])
-  const isNoProcurement = /[是✓y2]|true/i.test(toTrimmedText(row.确认不是政府采购项目支付))
   return {
     agency_code: toTrimmedText(row['*单位代码']),
     agency_code_name: toTrimmedText(row['*单位名称']),
@@ -55,7 +59,7 @@ function toPortalPayRecord(row: PortalImportRow) {
     operate_user: toTrimmedText(row.经办人),
     audit_user: toTrimmedText(row.审核人),
     hold1: toTrimmedText(row.支付业务类型),
-    is_gov_pur_pay: isNoProcurement ? '2' : '1',
+    is_gov_pur_pay: procurementCodeOf(row.确认不是政府采购项目支付),
   }
 }
 

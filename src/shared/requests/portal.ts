@@ -3,6 +3,8 @@ import type {
   PortalFrameExecRequest,
   PortalFrameExecResult,
 } from '../portal/frames.ts'
+import type { LocalSalarySummary } from '../portal/local-summary.ts'
+import type { InsuranceFileReadResult, VoucherFileReadResult } from '../portal/push-files.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const portalRequests = {
@@ -22,12 +24,15 @@ export const portalRequests = {
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  getSalaryQuotaMatchLocalSummary: request<LaterRequest>('salary-quota-match:local-summary', {
-    module: 'automation',
-    permission: 'automation.execute',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
+  getSalaryQuotaMatchLocalSummary: request<() => LocalSalarySummary>(
+    'salary-quota-match:local-summary',
+    {
+      module: 'automation',
+      permission: 'automation.execute',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   openIntegrationExternal: request<(address: string) => void>('integration:open-external', {
     module: 'automation',
     permission: 'automation.execute',
@@ -112,12 +117,18 @@ export const portalRequests = {
     },
     (sessionId) => [{ sessionId }],
   ),
-  parseInsuranceImportXlsx: request<LaterRequest>(
+  parseInsuranceImportXlsx: request<
+    (filePath: string) => InsuranceFileReadResult,
+    (request: { filePath: string }) => InsuranceFileReadResult
+  >(
     'insurance-push:parse-xlsx',
     { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
     (filePath) => [{ filePath }],
   ),
-  readVoucherXlsx: request<LaterRequest>(
+  readVoucherXlsx: request<
+    (filePath: string) => VoucherFileReadResult,
+    (request: { filePath: string }) => VoucherFileReadResult
+  >(
     'voucher-push:read-xlsx',
     { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
     (filePath) => [{ filePath }],

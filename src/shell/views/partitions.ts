@@ -3,6 +3,7 @@ import type { Browser, BrowserContext } from 'playwright-core'
 import type { SecureStorage } from '../types.ts'
 import { keepCookies } from './cookies.ts'
 import { type GuardedPage, guardBrowser } from './guard.ts'
+import { sendPaymentsOnce } from './send-once.ts'
 import { openUnseenBrowser } from './unseen-browser.ts'
 
 const PERSISTENT = 'persist:'
@@ -44,6 +45,7 @@ export async function openPartition(
       // A blank pop-up fetches nothing, so the guard never meets it.
       if (await page.opener()) await page.close().catch(() => {})
     })
+    await sendPaymentsOnce(context)
     await prepareContext?.(context)
     const storeCookies = profileFolder
       ? await keepCookies(context, join(profileFolder, 'kept-cookies'), secureStorage)

@@ -4,18 +4,19 @@ import { formatLocalDateTime } from '../../../shared/dates.ts'
 import { now } from '../clock.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
+import { maskTokens } from './redaction.ts'
 
 let lastWrite = Promise.resolve()
 
 /** Appends to the plain log that users read after a push; entries keep the order of the calls. */
 export function appendPushLog(text?: string): Promise<void> {
+  const time = formatLocalDateTime(now())
   lastWrite = lastWrite.then(async () => {
     try {
-      const time = formatLocalDateTime(now())
       const folder = await ensureFolder()
       await appendFile(
         path.join(folder, `push-${time.slice(0, 10)}.log`),
-        `[${time}] ${text ?? ''}\n`,
+        `[${time}] ${maskTokens(String(text ?? ''))}\n`,
       )
     } catch (error) {
       console.warn('写入推送日志失败', error)

@@ -11,12 +11,16 @@ const NAMED_TOKEN = /(token(?:\\?["'=:\s])+)[^"',\s}]+/gi
 
 /** Hides most of every identity number, account number and access token in a text. */
 export function maskSensitiveText(text: string): string {
-  return text
-    .replace(IDENTITY_NUMBER, '$1********$2')
-    .replace(ACCOUNT_NUMBER, '$1********$2')
-    .replace(SPACED_ACCOUNT_NUMBER, '$1********$2')
-    .replace(PORTAL_TOKEN, '$1-***')
-    .replace(NAMED_TOKEN, '$1***')
+  return maskTokens(
+    text
+      .replace(IDENTITY_NUMBER, '$1********$2')
+      .replace(ACCOUNT_NUMBER, '$1********$2')
+      .replace(SPACED_ACCOUNT_NUMBER, '$1********$2'),
+  )
+}
+
+export function maskTokens(text: string): string {
+  return text.replace(PORTAL_TOKEN, '$1-***').replace(NAMED_TOKEN, '$1***')
 }
 
 const SECRET_NAME = /password|passwd|secret|密码|口令/i

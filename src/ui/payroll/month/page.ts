@@ -3,6 +3,7 @@ import { useMonthState } from './month-state.ts'
 import { usePrintSettings } from './print-settings.ts'
 import { usePrinting } from './printing.ts'
 import { useProcessing } from './processing.ts'
+import { usePushActions } from './push-actions.ts'
 import { useReportView } from './report-view.ts'
 import { useRunActions } from './run-actions.ts'
 
@@ -31,6 +32,7 @@ function createMonthPage() {
     view,
     processing: useProcessing(month),
     runActions: useRunActions(month),
+    pushes: usePushActions(),
     printing: usePrinting(month, view, settings),
   }
 }

@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { type Area, DIGITS, defineArea, page, redirect } from '../area.ts'
+import { AGENCY_ID } from './salary.ts'
 
 interface Framework {
   /** The cookies of those who are logged in; empty it to end every login. */
@@ -94,7 +95,7 @@ export const framework = defineArea<Framework>({
       path: '/framework-engin2/userSession/user',
       answer: ({ school: { unit } }) => ({
         status_code: '0000',
-        data: { orgId: 'A-7', userCode: `${unit.unitImportCode}-0101`, orgName: unit.unitFullName },
+        data: { orgId: AGENCY_ID, userCode: `${unit.unitImportCode}-0101`, orgName: unit.unitFullName },
       }),
     },
     {

@@ -6,7 +6,7 @@ import { workbookBytes } from '../../workbooks.ts'
 import { attachment, DIGITS, defineArea, page } from '../area.ts'
 
 export const SALARY_MENU = '1fb8071c09c44932a99439096316db28'
-export const AGENCY_ID = 'A-7'
+export const AGENCY_ID = '7a1c0e52-6b3d-4f08-9c21-d4e5f6a7b8c9'
 
 const menuid = SALARY_MENU
 const MAIN_PAGE = '/salary-pro-web/grp/salaryNanJ/html/message/salary/salSalaryMain.html'

@@ -77,3 +77,8 @@ export async function clickUntilReady(text: string, isReady: () => unknown, time
   }
   return true
 }
+
+export function shownTextOf(element: HTMLElement | null): string {
+  // biome-ignore lint/performance/useDomNodeTextContent: a folded menu's entries must not count
+  return element?.innerText ?? ''
+}

@@ -1,3 +1,5 @@
+import type { PortalPushOutcome } from '../../../../shared/portal/push-items.ts'
+
 export type StatusKind = 'info' | 'ok' | 'warn' | 'err'
 
 /** Begins each console line of a script; the portal page decides by it what goes into the logs. */
@@ -9,7 +11,7 @@ export interface PortalScriptResult {
   message?: string
   reason?: string
   /** Only from scripts whose failure may leave data in the portal. */
-  outcome?: 'success' | 'failed' | 'unknown'
+  outcome?: PortalPushOutcome
   /** The script has nothing to do in this frame. */
   skipped?: boolean
   trace?: string[]
@@ -40,6 +42,8 @@ export function createReporter(marker: PortalConsoleMarker, box: StatusBox) {
       console.log(`${marker} ${text}`)
       showStatus(box, text, kind)
     },
+    /** For the trace alone. */
+    note: (text: string) => void trace.push(traceLine(Date.now() - startedAt, text)),
     hideLater: (ms?: number) => hideStatusLater(box, ms),
     /** To be spread into the script's result. */
     traced: () => ({ trace, traceText: trace.join('\n') }),

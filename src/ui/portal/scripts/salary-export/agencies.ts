@@ -1,36 +1,5 @@
-import { fieldOf, type PortalAnswer, recordOf } from '../common/answers.ts'
-import { codeForm, joinCodeAndName } from '../common/units.ts'
-
-/** A unit as the salary module knows it. */
-export interface Agency {
-  agency_id: string
-  agency_code: string
-  agency_name: string
-}
-
-export function agencyLabel({ agency_code, agency_name }: Agency): string {
-  return joinCodeAndName(agency_code, agency_name)
-}
-
-export function agencyOfRow(row: PortalAnswer): Agency {
-  return {
-    agency_id: fieldOf(row, 'id', 'ID', 'agency_id', 'agencyId'),
-    agency_code: fieldOf(row, 'CODE', 'code', 'agency_code', 'agencyCode'),
-    agency_name: fieldOf(row, 'NAME', 'name', 'CODENAME', 'agency_name', 'agencyName'),
-  }
-}
-
-export function agencyOfLogin(answer: PortalAnswer | undefined): Agency {
-  const login = recordOf(answer?.data) ?? recordOf(answer?.user) ?? answer
-  const ids = ['agency_id', 'agencyId', 'orgId', 'org_id', 'belongOrgId', 'belong_org_id']
-  const codes = ['agency_code', 'agencyCode', 'orgCode', 'org_code', 'budgetUnitCode', 'unitCode']
-  const names = ['agency_name', 'agencyName', 'orgName', 'org_name', 'unitName', 'name']
-  return {
-    agency_id: fieldOf(login, ...ids),
-    agency_code: fieldOf(login, ...codes, 'userCode', 'code').replace(/-0101$/, ''),
-    agency_name: fieldOf(login, ...names),
-  }
-}
+import { type Agency, agencyLabel } from '../common/agencies.ts'
+import { codeForm } from '../common/units.ts'
 
 /** The one agency that the code, or else the name, picks; all of them when neither is given. */
 export function filterAgencies(agencies: Agency[], code: string, name: string): Agency[] {

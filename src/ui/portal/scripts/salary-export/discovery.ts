@@ -1,11 +1,17 @@
 /** What there is to export: the login's agencies, their pay batches and the salary types in use. */
 
+import {
+  AGENCY_LIST_PATH,
+  type Agency,
+  agenciesOfList,
+  agencyLabel,
+  readLoginAgency,
+} from '../common/agencies.ts'
 import { fieldOf, recordOf, rowsOf } from '../common/answers.ts'
-import { postJson, readAnswer, request, tryRead } from '../common/requests.ts'
-import { preheatSalaryModule, SALARY_SESSION_PATH } from '../common/salary-module.ts'
+import { postJson, readAnswer, request } from '../common/requests.ts'
+import { preheatSalaryModule } from '../common/salary-module.ts'
 import type { Reporter } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
-import { type Agency, agencyLabel, agencyOfLogin, agencyOfRow } from './agencies.ts'
 
 export interface SalaryType {
   saltype_id: string
@@ -53,29 +59,17 @@ export async function discoverAgencies(menuid: string, { status }: Reporter): Pr
   const listedNow = await listAgencies(menuid, '（预热后仍失败）')
   if (listedNow.length) return listedNow
 
-  for (const path of [
-    `${SALARY_SESSION_PATH}?menuid=${menuid}`,
-    '/framework-engin2/userSession/user',
-    `/new-framework-engin2/userSession/user?time=${Date.now()}`,
-  ]) {
-    const agency = agencyOfLogin(await tryRead(path))
-    if (!agency.agency_id) continue
-    status(`🔧 未发现单位选择，按当前登录单单位导出：${agencyLabel(agency)}`)
-    return [agency]
-  }
-  throw new Error('当前账号没有可访问的单位（getAllAgencyHN 返回空）')
+  const agency = await readLoginAgency(({ agency_id }) => agency_id, menuid)
+  if (!agency) throw new Error('当前账号没有可访问的单位（getAllAgencyHN 返回空）')
+  status(`🔧 未发现单位选择，按当前登录单单位导出：${agencyLabel(agency)}`)
+  return [agency]
 }
 
 async function listAgencies(menuid: string, failureNote: string): Promise<Agency[]> {
-  const response = await request(
-    `/sal-query-pro-server/salaryQueryController/getAllAgencyHN?ele_code=Agency&judge=1&menuid=${menuid}`,
-  )
+  const response = await request(`${AGENCY_LIST_PATH}&menuid=${menuid}`)
   if (!response.ok)
     throw new Error(`发现单位失败：getAllAgencyHN HTTP ${response.status}${failureNote}`)
-  const { data } = await readAnswer(response)
-  return rowsOf(data)
-    .map(agencyOfRow)
-    .filter(({ agency_id }) => agency_id)
+  return agenciesOfList(await readAnswer(response))
 }
 
 export async function readBatches(menuid: string, agency: Agency): Promise<AgencyBatches> {

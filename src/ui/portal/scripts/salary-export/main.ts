@@ -6,7 +6,8 @@ import { MENU_IDS } from '../common/menus.ts'
 import { postJson } from '../common/requests.ts'
 import { createReporter, type Reporter } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
-import { agencyLabel, filterAgencies } from './agencies.ts'
+import { agencyLabel } from '../common/agencies.ts'
+import { filterAgencies } from './agencies.ts'
 import { SALARY_EXPORT_BOX } from './box.ts'
 import {
   type AgencyBatches,

@@ -1,0 +1,45 @@
+import { sumMoney } from '../../shared/money.ts'
+import { periodOfDate, samePeriod } from '../../shared/periods.ts'
+import { failedSalarySummary, type LocalSalarySummary } from '../../shared/portal/local-summary.ts'
+import { messageOf } from '../../shared/text.ts'
+import { now } from '../app/clock.ts'
+import { listMonthlyPayrollRuns } from '../payroll/runs/index.ts'
+import {
+  aggregateActiveSalary,
+  sumActiveTransportAllowanceBatch002,
+  sumActualPayByBatch,
+  sumSalaryTableTotals,
+} from '../payroll/write-back/index.ts'
+
+/** Answers a failure, and throws none. */
+export function computeLocalSalarySummary(): LocalSalarySummary {
+  try {
+    const active = aggregateActiveSalary('001')
+    const retired = sumSalaryTableTotals('退休工资')
+    return {
+      ok: true,
+      actualPayTotal: actualPayOfThisMonth(),
+      traffic002Total: sumActiveTransportAllowanceBatch002(),
+      activeTraffic001Total: active.交通补贴,
+      activeBatchActualPayTotals: Object.fromEntries(sumActualPayByBatch()),
+      activeOtherOneTotal: active.其他一,
+      activeBasicPerformanceTotal: active.基础性绩效,
+      activeHousingTotal: active.住房补贴,
+      activeAllowanceTotal: active.教龄津贴,
+      retiredHousingTotal: retired.住房补贴,
+      retiredBackpayTotal: retired.补发工资,
+      retiredActualPayTotal: retired.实发合计,
+      otherActualPayTotal: sumSalaryTableTotals('其他工资').实发合计,
+    }
+  } catch (error) {
+    return failedSalarySummary(messageOf(error))
+  }
+}
+
+function actualPayOfThisMonth(): number {
+  const period = periodOfDate(now())
+  const run = listMonthlyPayrollRuns().find((run) => samePeriod(run, period) && !run.isOutdated)
+  return run
+    ? sumMoney([run.activeActualPay, run.survivorActualPay, run.retiredHousingActualPay])
+    : 0
+}

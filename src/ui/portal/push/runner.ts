@@ -1,0 +1,135 @@
+/** One run of the push queue, from the wait for the portal to the summary. */
+
+import type {
+  PortalPushItem,
+  PortalPushPipelineRequest,
+} from '../../../shared/portal/push-items.ts'
+import { messageOf } from '../../../shared/text.ts'
+import { checkPortalBeforePush, runFullAutoReviewStage } from './pipeline.ts'
+import { runSteps, type StepResult, stopMessageOf } from './steps.ts'
+import type { PushRun, PushSurroundings } from './surroundings.ts'
+import { isSchoolHireVoucher } from './verdict.ts'
+import { writeSchoolHireStatus } from './write-back.ts'
+
+const VIEW_MS = 45_000
+const LOGIN_ADDRESS = /\/login|\/sso|passport|signin/i
+
+/** Never fails: whatever goes wrong is logged and shown. */
+export async function runPortalPushQueue(
+  around: PushSurroundings,
+  items: readonly PortalPushItem[],
+  request?: PortalPushPipelineRequest,
+) {
+  const unresolved = new Set(items)
+  try {
+    announce(around, items.length, request)
+    const run = await reachPortal(around)
+    if (!run) return
+    if (request) await runPipeline(run, items, request, unresolved)
+    else summarize(run, await runSteps(run, items, { stopsAtFailure: false, unresolved }))
+  } catch (error) {
+    around.log('err', '停止', `全自动流水线停止：${messageOf(error)}`)
+    around.alert('error', '全自动流水线停止', messageOf(error))
+  } finally {
+    for (const item of [...unresolved].filter(isSchoolHireVoucher))
+      await writeSchoolHireStatus(around, item, 'failed').catch((error) =>
+        around.log('warn', '状态核实', messageOf(error)),
+      )
+  }
+}
+
+function announce(
+  { progress, log, toast }: PushSurroundings,
+  count: number,
+  request?: PortalPushPipelineRequest,
+) {
+  Object.assign(progress, { total: count + (request ? 1 : 0), done: 0, label: '启动中…' })
+  const say = (line: string, message: string) => {
+    log('info', '准备', line)
+    toast('info', message)
+  }
+  if (!request) say(`推送开始：共 ${count} 步`, `一体化推送开始：共 ${count} 步`)
+  else if (count)
+    say(
+      `全自动流水线开始：推送 ${count} 步 + 自动送审`,
+      `全自动流水线开始：推送 ${count} 步后自动送审`,
+    )
+  else say('全自动流水线开始：无推送文件，直接自动送审工资', '无推送文件，开始自动送审工资')
+}
+
+async function reachPortal(around: PushSurroundings): Promise<PushRun | undefined> {
+  const { log, toast } = around
+  log('info', '等待页面', '等待 0101 业务操作 webview 就绪 …')
+  const view = await around.waitForView(VIEW_MS)
+  if (!view) {
+    const message = '0101 业务操作 webview 尚未就绪，推送任务已停止，请重新触发'
+    log('err', '等待页面', message)
+    return void toast('error', message)
+  }
+  if (LOGIN_ADDRESS.test(view.address))
+    log(
+      'warn',
+      '等待页面',
+      `当前页面疑似登录页，可能无法跳转，请先登录一体化系统后再推送：${view.address}`,
+    )
+  else log('info', '等待页面', `当前页面：${view.address || '未知'}`)
+  return { ...around, view }
+}
+
+async function runPipeline(
+  run: PushRun,
+  items: readonly PortalPushItem[],
+  request: PortalPushPipelineRequest,
+  unresolved: Set<PortalPushItem>,
+) {
+  if (items.length && !(await checkPortalBeforePush(run, items))) {
+    run.log('err', '停止', '推送前检测未通过，流水线已停止')
+    return run.toast('error', '推送前检测未通过，流水线已停止')
+  }
+  const results = await runSteps(run, items, { stopsAtFailure: true, unresolved })
+  const failed = results.find(hasFailed)
+  if (failed) return run.alert('error', '全自动流水线停止', stopMessageOf(failed))
+
+  await runFullAutoReviewStage(run, request, items.length > 0)
+  const say = (line: string, message: string) => {
+    run.log('ok', '完成', line)
+    run.toast('success', message)
+  }
+  if (!items.length)
+    say('全自动流水线完成：无推送文件，工资自动送审成功', '工资自动送审完成（无推送文件）')
+  else if (request.skipSendReview)
+    say(
+      '全自动流水线完成：推送成功（工资已送审过，跳过自动送审）',
+      '推送完成，工资已送审过（跳过自动送审）',
+    )
+  else say('全自动流水线完成：推送、自动送审成功', '推送和自动送审完成')
+}
+
+function summarize({ log, toast, alert }: PushRun, results: readonly StepResult[]) {
+  const failed = results.filter(hasFailed)
+  const succeeded = results.filter((result) => !hasFailed(result))
+  if (!failed.length) {
+    const message = `一体化推送完成：全部 ${results.length} 项成功`
+    log('ok', '完成', message)
+    return toast('success', message)
+  }
+  const names = (some: StepResult[]) => some.map(({ name }) => name).join('、') || '无'
+  log(
+    'warn',
+    '完成',
+    `推送结束：成功 ${succeeded.length} 项（${names(succeeded)}），失败 ${failed.length} 项（${names(failed)}）`,
+  )
+  const lines = [
+    `成功 ${succeeded.length} 项：${names(succeeded)}`,
+    '',
+    `失败 ${failed.length} 项：`,
+    ...failed.map(({ name, failure }) => `· ${name}：${failure}`),
+    '',
+    '可对失败项单独重新推送（失败原因见右下角面板/推送日志）。',
+  ]
+  alert(succeeded.length ? 'warning' : 'error', '推送结果汇总', lines.join('\n'))
+}
+
+function hasFailed({ failure }: StepResult): boolean {
+  return failure !== undefined
+}

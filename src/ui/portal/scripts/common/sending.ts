@@ -1,0 +1,70 @@
+/** Sending what the portal may keep, and telling afterwards whether it has. */
+
+import { fromBase64 } from '../../../../shared/bytes.ts'
+import { type PortalAnswer, recordOf } from './answers.ts'
+
+/** The portal may hold the data. Any other failure of a push script means that it does not. */
+export class UnknownOutcomeError extends Error {}
+
+export interface Reply {
+  status: number
+  isHttpSuccess: boolean
+  text: string
+  /** Nothing unless the text is a JSON record. */
+  answer?: PortalAnswer
+}
+
+/** From the window of the page that the interface belongs to. */
+export async function sendFrom(
+  view: Window,
+  path: string,
+  options: RequestInit = {},
+): Promise<Reply> {
+  const response = await view.fetch(location.origin + path, { credentials: 'include', ...options })
+  const text = await response.text()
+  return { status: response.status, isHttpSuccess: response.ok, text, answer: parseAnswer(text) }
+}
+
+/** As plain bytes: only those can the shell send in the browser's place, and so exactly once. */
+export async function multipartPost(
+  fields: [name: string, value: string | File][],
+  headers: Record<string, string> = {},
+): Promise<RequestInit> {
+  const form = new FormData()
+  for (const [name, value] of fields) form.append(name, value)
+  const encoded = new Response(form)
+  return {
+    method: 'POST',
+    headers: { ...headers, 'Content-Type': encoded.headers.get('content-type') ?? '' },
+    body: await encoded.arrayBuffer(),
+  }
+}
+
+export function fileOf(base64: string, name: string, type: string): File {
+  return new File([fromBase64(base64)], name, { type })
+}
+
+/** Not 408: a gateway that has stopped waiting does not know what became of the request. */
+export function isClearRefusal(status: number): boolean {
+  return status >= 400 && status < 500 && status !== 408
+}
+
+export function deniesSuccess(answer: PortalAnswer): boolean {
+  return answer.success === false || answer.ok === false
+}
+
+export function outcomeOf(error: unknown) {
+  return error instanceof UnknownOutcomeError ? ('unknown' as const) : ('failed' as const)
+}
+
+export function shortened(text: string, length: number): string {
+  return text.length > length ? `${text.slice(0, length)}...` : text
+}
+
+function parseAnswer(text: string) {
+  try {
+    return recordOf(JSON.parse(text))
+  } catch {
+    return undefined
+  }
+}

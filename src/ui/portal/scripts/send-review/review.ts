@@ -1,0 +1,76 @@
+import { formatMoneyZh } from '../../../../shared/money.ts'
+import type { LocalSalarySummary } from '../../../../shared/portal/local-summary.ts'
+import { MENU_IDS } from '../common/menus.ts'
+import type { Reporter } from '../common/status.ts'
+import { resolveAgency } from './agency.ts'
+import { type ReviewBatch, type ReviewInterfaces, reviewInterfaces } from './interfaces.ts'
+import { preflightReview } from './pre-check.ts'
+import type { ReviewUnit } from './unit-tree.ts'
+
+interface Review {
+  summary: LocalSalarySummary
+  unit: ReviewUnit
+  /** 0 lets the page decide. */
+  month: number
+}
+
+/** Sends batch 001, and 002 if it has pending rows, once their amounts agree with the unit's own. */
+export async function sendSalaryToReview(page: Document, review: Review, reporter: Reporter) {
+  const { status } = reporter
+  const query = new URL(page.URL).searchParams
+  const menuid = query.get('menuid') || query.get('moduleid') || MENU_IDS.salaryReview
+  const agency = await resolveAgency(page, review.unit, menuid, reporter)
+  const month = review.month >= 1 && review.month <= 12 ? review.month : monthOnPage(page)
+  status(`自动送审：读取批次和待送审金额…\n单位：${agency.code} ${agency.name}\n月份：${month}月`)
+
+  const portal = reviewInterfaces(menuid, agency.id, month)
+  const batches = await portal.readBatches()
+  const [salary, digital] = ['001', '002'].map((code) =>
+    batches.find((batch) => batch.code === code),
+  )
+  if (!salary) throw new Error('未找到 [001]工资 批次，已停止自动送审。')
+  const first = await portal.readPending(salary)
+  if (!first.ids.length) throw new Error('[001]工资 没有待送审数据，已停止自动送审。')
+  const pending = digital && { batch: digital, ...(await portal.readPending(digital)) }
+  const second = pending?.ids.length ? pending : undefined
+  status(
+    second
+      ? `自动送审：检测到 [002]数币 待送审 ${second.ids.length} 条，将随 [001]工资 一并送审。`
+      : '自动送审：未检测到 [002]数币 待送审数据，本次只送 [001]工资。',
+  )
+  status(preflightReview(review.summary, first.total, second?.total), 'ok')
+
+  await sendOneBatch(portal, salary, reporter)
+  if (second) await sendOneBatch(portal, second.batch, reporter)
+  const lines = [
+    second ? '自动送审完成：' : '自动送审完成（无数币，只送工资）：',
+    `[001]工资：${formatMoneyZh(first.total)}`,
+    `[002]数币：${second ? formatMoneyZh(second.total) : '无待送审，已跳过'}`,
+  ]
+  return {
+    message: lines.join('\n'),
+    batch001Total: first.total,
+    batch002Total: second?.total ?? 0,
+  }
+}
+
+async function sendOneBatch(portal: ReviewInterfaces, batch: ReviewBatch, { status }: Reporter) {
+  const { name } = batch
+  if (!batch.id) throw new Error(`工资批次缺少 id：${name}`)
+  status(`自动送审：读取 ${name} 待送审数据…`)
+  const { ids, total } = await portal.readPending(batch)
+  if (!ids.length) throw new Error(`${name} 没有待送审数据，已停止自动送审。`)
+  status(`自动送审：${name} 送审前校验…\n金额：${formatMoneyZh(total)}`)
+  await portal.send(batch, ids)
+  const left = (await portal.readPending(batch)).ids.length
+  if (left) throw new Error(`${name} 已调用送审接口，但待送审列表仍有 ${left} 条，请人工复核。`)
+  status(`自动送审：${name} 送审成功。`, 'ok')
+}
+
+function monthOnPage(page: Document): number {
+  const shown = [...page.querySelectorAll('input')]
+    .filter(({ type }) => type === 'text')
+    .map(({ value }) => /^(\d\d?)月份$/.exec(value.trim())?.[1])
+    .find(Boolean)
+  return shown ? Number(shown) : new Date().getMonth() + 1
+}
