@@ -95,7 +95,11 @@ export const framework = defineArea<Framework>({
       path: '/framework-engin2/userSession/user',
       answer: ({ school: { unit } }) => ({
         status_code: '0000',
-        data: { orgId: AGENCY_ID, userCode: `${unit.unitImportCode}-0101`, orgName: unit.unitFullName },
+        data: {
+          orgId: AGENCY_ID,
+          userCode: `${unit.unitImportCode}-0101`,
+          orgName: unit.unitFullName,
+        },
       }),
     },
     {

@@ -1,12 +1,12 @@
 import { toBase64 } from '../../../../shared/bytes.ts'
 import type { PortalSalaryExportFile } from '../../../../shared/portal/salary-initialization.ts'
 import { messageOf, withoutReservedSigns } from '../../../../shared/text.ts'
+import { agencyLabel } from '../common/agencies.ts'
 import { isPageAnswer } from '../common/answers.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { postJson } from '../common/requests.ts'
 import { createReporter, type Reporter } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
-import { agencyLabel } from '../common/agencies.ts'
 import { filterAgencies } from './agencies.ts'
 import { SALARY_EXPORT_BOX } from './box.ts'
 import {
