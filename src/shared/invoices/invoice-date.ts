@@ -30,6 +30,12 @@ export function validateInvoiceDate(value: unknown, today: Date): InvoiceDateChe
   return { ok: true, value: date }
 }
 
+/** The date as 2025-03-05 when the rule accepts it. */
+export function coerceInvoiceDate(value: unknown, today: Date): string | undefined {
+  const check = validateInvoiceDate(value, today)
+  return check.ok ? check.value : undefined
+}
+
 export function parseInvoiceDateCell(value: unknown): DayParts | undefined {
   if (value instanceof Date)
     return Number.isNaN(value.getTime())

@@ -8,21 +8,24 @@ export function readInvoiceOcrRaw(stored: unknown): Partial<InvoiceOcrRaw> | und
   const record = typeof stored === 'string' ? parseJsonRecord(stored) : stored
   if (!isRecord(record)) return undefined
   if (Array.isArray(record.steps) || !isRecord(record.sources)) return record
-  return { steps: stepsOfSources(record.sources), merged: record.merged ?? {} }
+  return { steps: withOmittedSteps(stepsOfSources(record.sources)), merged: record.merged ?? {} }
 }
 
 export function uncalledPlatformStep(reason: string): InvoiceRecognitionStep {
   return { step: 'platform_verify', status: 'not_called', reason, fields: {} }
 }
 
-function stepsOfSources(sources: Record<string, unknown>): InvoiceRecognitionStep[] {
-  const steps = Object.entries(sources)
+export function stepsOfSources(sources: Record<string, unknown>): InvoiceRecognitionStep[] {
+  return Object.entries(sources)
     .filter(([source]) => source !== 'ocr')
     .map(([source, stored]) => {
       const { fields, confidence, errors, ...meta } = isRecord(stored) ? stored : {}
       const result = { source, fields: fields ?? {}, confidence, errors: errors ?? [], meta }
       return toRecognitionStep(result as InvoiceSourceResult)
     })
+}
+
+function withOmittedSteps(steps: InvoiceRecognitionStep[]): InvoiceRecognitionStep[] {
   const lacks = (name: string) => !steps.some(({ step }) => step === name)
   if (lacks('qr'))
     steps.unshift({ step: 'qr', status: 'fail', reason: '旧缓存未记录QR步骤', fields: {} })

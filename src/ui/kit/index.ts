@@ -2,7 +2,7 @@ export { errorMessage } from '../../shared/app/error-message.ts'
 export { useDeed } from './deed.ts'
 export { default as EmptyState } from './EmptyState.vue'
 export { default as LoadFailure } from './LoadFailure.vue'
-export { default as LongTable, type LongTableColumn } from './LongTable.vue'
+export { default as LongTable, type LongTableColumn, type LongTableOrder } from './LongTable.vue'
 export { latestOnly } from './latest.ts'
 export { localTime } from './local-time.ts'
 export {

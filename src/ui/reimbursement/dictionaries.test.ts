@@ -26,7 +26,7 @@ async function save(fields: Record<string, string>) {
 }
 
 test('bank accounts are added, searched, changed and deleted', async () => {
-  await see('“发票登记”尚未开放，将随后续版本提供')
+  await see('没有待报销的发票')
   await press('银行账号')
   await see('还没有银行账号')
   await app.sql(`

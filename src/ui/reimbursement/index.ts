@@ -8,6 +8,7 @@ export const BankAccountList = defineAsyncComponent(() => import('./BankAccountL
 export const BatchPapers = defineAsyncComponent(() => import('./papers/BatchPapers.vue'))
 export const InvoiceFilePreview = defineAsyncComponent(() => import('./InvoiceFilePreview.vue'))
 export const ReportPaper = defineAsyncComponent(() => import('./papers/ReportPaper.vue'))
+export { reasonOf, succeeds } from './failures.ts'
 export { openInvoiceFile } from './invoice-file.ts'
 export {
   loadReimbursementPrintSettings,

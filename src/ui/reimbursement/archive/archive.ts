@@ -4,7 +4,7 @@ import { reactive } from 'vue'
 import { formatLocalDate } from '../../../shared/dates.ts'
 import type { BatchSummary } from '../../../shared/reimbursement/batches.ts'
 import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
-import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
 import { callInBackground, latestOnly } from '../../kit/index.ts'
 import { reasonOf } from '../failures.ts'
@@ -52,13 +52,6 @@ export function useArchive() {
   }
 
   return archive
-}
-
-/** Who gets the money: for an advance, the colleague who paid. */
-export function displayPayeeName(invoice: StoredRow): string {
-  const { payee_type, reimburser_name, payee_name, seller_name } = invoice
-  const name = payee_type === 'advance' ? reimburser_name || payee_name : payee_name || seller_name
-  return textOf(name) || '-'
 }
 
 function currentMonth() {

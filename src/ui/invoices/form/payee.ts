@@ -1,0 +1,53 @@
+/** How the form helps with the payee and the account. */
+
+import { reimburserOf } from '../../../shared/invoices/form-record.ts'
+import { isAdvance } from '../../../shared/invoices/rows.ts'
+import { type BankAccount, textOf } from '../../../shared/reimbursement/tables.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
+import { searchBankAccounts } from '../requests.ts'
+import type { InvoiceForm } from './form.ts'
+
+export function choosePayee({ record, duplicates }: InvoiceForm, account: BankAccount) {
+  record.payee_name = textOf(account.payee_name)
+  if (isAdvance(record)) record.reimburser_name = record.payee_name
+  Object.assign(record, bankColumnsOf(account))
+  void duplicates.check()
+}
+
+export function leavePayee(form: InvoiceForm) {
+  const { record } = form
+  const reimburser = toTrimmedText(record.reimburser_name)
+  if (isAdvance(record) && reimburser) record.payee_name = record.reimburser_name = reimburser
+  if (!isAdvance(record) || reimburser) void fillBank(form)
+  void form.duplicates.check()
+}
+
+export function switchPayeeType(form: InvoiceForm) {
+  const { record } = form
+  if (isAdvance(record)) {
+    record.reimburser_name = reimburserOf(record)
+    // The seller's account must not be taken for the colleague's.
+    if (!record.reimburser_name) return void Object.assign(record, bankColumnsOf())
+    record.payee_name = record.reimburser_name
+  } else {
+    record.reimburser_name = ''
+    record.payee_name ||= record.seller_name
+  }
+  void fillBank(form)
+}
+
+/** An answer that comes late overwrites neither a typed account nor the next record. */
+async function fillBank(form: InvoiceForm) {
+  const { record } = form
+  const name = toTrimmedText(record.payee_name)
+  if (record.payee_account) return
+  const accounts = await searchBankAccounts(name)
+  const exact = accounts.find(({ payee_name }) => toTrimmedText(payee_name) === name)
+  const account = exact ?? (accounts.length === 1 ? accounts[0] : undefined)
+  const isSame = form.isOpen && form.record === record && toTrimmedText(record.payee_name) === name
+  if (account && isSame && !record.payee_account) Object.assign(record, bankColumnsOf(account))
+}
+
+function bankColumnsOf(account?: BankAccount) {
+  return { payee_bank: textOf(account?.payee_bank), payee_account: textOf(account?.payee_account) }
+}

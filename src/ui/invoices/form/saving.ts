@@ -1,0 +1,84 @@
+import { type InvoiceRecord, withoutBankTags } from '../../../shared/invoices/form-record.ts'
+import {
+  DUPLICATE_LAYER_LABELS,
+  type InvoiceDuplicateMatch,
+} from '../../../shared/invoices/intake.ts'
+import { textOf } from '../../../shared/reimbursement/tables.ts'
+import { api } from '../../bridge.ts'
+import { showToast } from '../../kit/index.ts'
+import { reasonOf } from '../../reimbursement/index.ts'
+import type { PendingInvoiceFiles } from '../pending/files.ts'
+import { answerOf, quietly, searchBankAccounts } from '../requests.ts'
+import { insertInvoice, knownNumberRefusal, nameFileAfterInvoice } from '../storing.ts'
+
+export interface InvoiceOrigin {
+  /** Of the invoice that is edited. */
+  id?: number
+  /** The file of the import folder from which a new invoice comes. */
+  sourceFile?: string
+}
+
+/** Tells the user how it went. */
+export async function saveInvoiceForm(
+  pending: PendingInvoiceFiles,
+  record: InvoiceRecord,
+  { id, sourceFile = '' }: InvoiceOrigin,
+): Promise<'saved' | 'duplicate' | 'refused'> {
+  if (id !== undefined) {
+    const answer = await answerOf(api.crud.update('invoice', id, record))
+    if (!answer.success) return refuse(`更新失败: ${reasonOf(answer.error)}`)
+    await tidyUp(id, record)
+    showToast('success', '更新成功')
+    return 'saved'
+  }
+
+  const insertion = await insertInvoice(record, sourceFile)
+  switch (insertion.outcome) {
+    case 'not-archived':
+      return refuse(`归档失败: ${reasonOf(insertion.error)}`)
+    case 'refused':
+      return refuse(describeRefusal(insertion.error))
+    case 'duplicate':
+      await pending.setAsideDuplicate(sourceFile, describeDuplicate(insertion))
+      return 'duplicate'
+    case 'stored':
+      if (sourceFile) await pending.removeRegisteredFile(sourceFile)
+      await tidyUp(insertion.id, insertion.invoice)
+      showToast('success', '新增成功')
+      return 'saved'
+  }
+}
+
+/** The invoice is stored; nothing that fails here is worth a word. */
+async function tidyUp(id: number, invoice: InvoiceRecord) {
+  await nameFileAfterInvoice(invoice)
+  if (!invoice.payee_bank && !invoice.payee_account) return
+  await rememberBankAccount(invoice)
+  const notes = withoutBankTags(textOf(invoice.notes))
+  if (notes !== textOf(invoice.notes)) await quietly(api.crud.update('invoice', id, { notes }))
+}
+
+async function rememberBankAccount({ payee_name = '', payee_bank, payee_account }: InvoiceRecord) {
+  const known = (await searchBankAccounts(payee_name)).find((row) => row.payee_name === payee_name)
+  const values = {
+    payee_bank: payee_bank || textOf(known?.payee_bank),
+    payee_account: payee_account || textOf(known?.payee_account),
+  }
+  if (known) await quietly(api.crud.update('bankAccount', known.id, values))
+  else await quietly(api.crud.insert('bankAccount', { payee_name, ...values }))
+}
+
+function describeRefusal(error: string): string {
+  const heading = error.includes('UNIQUE') ? '新增失败（唯一约束冲突）' : '新增失败'
+  return knownNumberRefusal(error) ?? `${heading}: ${reasonOf(error)}`
+}
+
+function describeDuplicate({ layer, existing }: InvoiceDuplicateMatch): string {
+  const rule = DUPLICATE_LAYER_LABELS[layer]
+  return `已存在重复发票（按${rule}匹配 → 记录 #${existing.id}，票号 ${existing.invoice_no || '空'}）`
+}
+
+function refuse(message: string) {
+  showToast('error', message)
+  return 'refused' as const
+}

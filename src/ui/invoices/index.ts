@@ -1,0 +1,3 @@
+import { defineAsyncComponent } from 'vue'
+
+export const InvoiceList = defineAsyncComponent(() => import('./InvoiceList.vue'))

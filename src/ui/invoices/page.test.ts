@@ -1,0 +1,219 @@
+import assert from 'node:assert/strict'
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { after, test } from 'node:test'
+import type { Locator } from 'playwright-core'
+import { startTestApp } from '../../../tests/support/app.ts'
+import {
+  dropInvoiceFile,
+  inventInvoice,
+  PNG_BYTES,
+  pdfBytes,
+} from '../../../tests/support/invoice-files.ts'
+import { askReimbursement, sampleInvoice } from '../../../tests/support/invoices.ts'
+import type { StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
+
+const app = await startTestApp({ now: '2024-03-20T07:00:00' })
+after(() => app.stop())
+await app.login()
+await app.storeSchool()
+const { page } = app
+page.setDefaultTimeout(15_000)
+
+const archive = path.join(app.instance.dataRoot, 'invoice_files', '2024-03')
+const ask = (action: string, ...values: unknown[]) => askReimbursement(app, action, ...values)
+const store = (invoice: TableRow) => ask('crud:insert', 'invoice', invoice)
+const invoicesOf = (keyword: string): Promise<StoredRow[]> =>
+  ask('crud:search', 'invoice', { keyword })
+
+const see = (text: string) => page.getByText(text).locator('visible=true').first().waitFor()
+const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
+const press = (name: string) => button(name).click()
+const dialog = () => page.getByRole('dialog').last()
+const field = (label: string) =>
+  dialog().getByLabel(label, { exact: true }).and(page.locator('input'))
+const pendingSection = page.getByRole('region', { name: '待入库' })
+
+async function openPage() {
+  await page.reload()
+  const watching = page.waitForResponse((it) => /startWatch/.test(it.request().postData() ?? ''))
+  await press('报账业务')
+  await watching
+}
+
+async function enter(box: Locator, text: string) {
+  await box.fill(text)
+  await box.blur()
+}
+
+async function chooseSubject(name: string, box = field('记账科目')) {
+  await box.click()
+  await box.fill(name)
+  await page.getByRole('option', { name, exact: true }).last().click()
+}
+
+async function fillForm(payee: string) {
+  await enter(field('开票日期'), '20240315')
+  await enter(field('收款人'), payee)
+  await chooseSubject('办公费')
+  await enter(field('支付金额'), '100')
+}
+
+/** Keeps back the requests that name `word` until the answered function is called. */
+async function holdRequests(word: string) {
+  const gate = Promise.withResolvers<void>()
+  await page.route('**/request', async (route) => {
+    if (route.request().postData()?.includes(word)) await gate.promise
+    await route.fallback()
+  })
+  return async () => {
+    const answered = page.waitForResponse((it) => Boolean(it.request().postData()?.includes(word)))
+    gate.resolve()
+    await (await answered).finished()
+    await page.unrouteAll({ behavior: 'wait' })
+  }
+}
+
+test('a paper invoice is stored once, and its twin is marked until the user clears it', async () => {
+  await openPage()
+  await press('新增发票')
+  await press('保存')
+  await see('还缺：开票日期、收款人、记账科目、支付金额。这四项都是必填的。')
+  await fillForm('甲')
+  await button('保存').dblclick()
+  await see('— 缺账号 —')
+  const stored = await invoicesOf('甲')
+  assert.deepEqual(
+    stored.map((it) => [it.invoice_date, it.summary, it.dept_eco_class, it.pay_amount]),
+    [['2024-03-15', '支付办公费', '30201', 100]],
+  )
+
+  await press('新增发票')
+  await fillForm('甲')
+  await see('疑似与 #1 重复')
+  await enter(field('摘要'), '买粉笔')
+  await chooseSubject('差旅费')
+  await press('保存')
+  await page.getByRole('button', { name: /疑似与记录 #1 重复.*中风险/ }).click()
+  await press('不是重复，消除标记')
+  await see('已消除疑似重复标记，核对记录写入备注')
+  const [twin] = await invoicesOf('甲')
+  assert.deepEqual(
+    [twin.summary, twin.dup_warning_id, twin.notes],
+    ['买粉笔', null, '2024-03-20 人工核对：与 #1 不是重复，已消除疑似重复标记'],
+  )
+})
+
+test('a late bank lookup leaves a typed account alone, which then enters the dictionary', async () => {
+  const known = { payee_name: '乙商店', payee_bank: '城东支行', payee_account: '6201' }
+  await ask('crud:insert', 'bankAccount', known)
+  await openPage()
+  await press('新增发票')
+  const release = await holdRequests('bankAccount')
+  await fillForm('乙商店')
+  await enter(field('收款人账号'), '6202')
+  await release()
+  await press('保存并新增')
+  await see('新增成功')
+  const [account] = await ask('crud:search', 'bankAccount', { keyword: '乙商店' })
+  assert.deepEqual([account.payee_bank, account.payee_account], ['城东支行', '6202'])
+
+  await enter(field('收款人'), '乙商')
+  await page.waitForFunction(() =>
+    [...document.querySelectorAll('input')].some(({ value }) => value === '6202'),
+  )
+})
+
+test('a dropped invoice registers itself, and a photo is finished beside its picture', async () => {
+  await store(sampleInvoice(1, { invoice_no: '777', invoice_code: 'A' }))
+  await openPage()
+  await dropInvoiceFile(app, '发票.pdf', pdfBytes(inventInvoice(5, { date: '2024-03-01' })))
+  const photo = await dropInvoiceFile(app, '照片.png', PNG_BYTES)
+  await see('张需手工处理')
+  await page.getByText('发票.pdf', { exact: true }).waitFor({ state: 'detached' })
+  await see(inventInvoice(5).seller)
+  await press('处理')
+  await dialog().getByRole('img', { name: '发票原件' }).waitFor()
+  await fillForm('丙')
+  await press('完整发票信息 ▼')
+  await enter(field('发票号码'), '777')
+  await press('保存')
+  await see('该发票号码已存在')
+  const photosInArchive = () => readdirSync(archive).filter((name) => name.endsWith('.png'))
+  assert.deepEqual([existsSync(photo), photosInArchive()], [true, []])
+
+  await enter(field('发票号码'), '778')
+  await press('保存')
+  await see('新增成功')
+  assert.deepEqual([existsSync(photo), photosInArchive()], [false, ['2024-03-15_778.png']])
+  assert.equal((await invoicesOf('丙'))[0].file_path, path.join(archive, '2024-03-15_778.png'))
+  await openPage()
+  assert.equal(await pendingSection.count(), 0)
+})
+
+test('a file that cannot be deleted stays in the list with the reason', async () => {
+  await openPage()
+  await dropInvoiceFile(app, '模糊.png', Buffer.concat([PNG_BYTES, Buffer.from('1')]))
+  await see('已识别: 1')
+  const trash = path.join(archive, '..', '_trash')
+  rmSync(trash, { recursive: true, force: true })
+  writeFileSync(trash, '')
+  const remove = pendingSection.getByRole('button', { name: '删除' })
+  await remove.click()
+  await pendingSection.locator('.el-tag--danger').waitFor()
+  rmSync(trash)
+  await remove.click()
+  await see('已删除: 模糊.png')
+  assert.deepEqual(await ask('invoice:getPendingFiles'), [])
+})
+
+test('the batch entry stores the rows it can and keeps a refused one', async () => {
+  await store(sampleInvoice(2, { invoice_no: '888' }))
+  await openPage()
+  await press('新增发票')
+  await press('批量录入模式')
+  await enter(field('收款单位'), '丁')
+  for (const [index, number] of ['', '', '888'].entries()) {
+    if (index) await press('添加一张')
+    await enter(field('金额').last(), `1${index}.3`)
+    await chooseSubject('办公费', field('记账科目').last())
+    await enter(field('发票号码').last(), number)
+    await enter(field('开票日期').last(), '20240301')
+  }
+  await press('保存未入库发票')
+  await see('本次已保存 2 张，另有 1 张未保存，请查看行内提示')
+  await see('该发票号码已存在')
+  await see('共 3 张，金额合计 33.90 元；已保存 2 张')
+  await press('关闭')
+  await see('尚有未保存的发票，关闭将放弃这些录入内容。')
+  assert.deepEqual(
+    (await invoicesOf('丁')).map(({ pay_amount }) => pay_amount),
+    [11.3, 10.3],
+  )
+})
+
+test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {
+  await store(sampleInvoice(3, { payee_name: '戊' }))
+  await openPage()
+  await page.locator('.el-table-v2__left .el-table-v2__row .el-checkbox').first().click()
+  await see('已选 1 张，合计 ¥100.00')
+  await press('执行报账')
+  await enter(field('本次报账金额'), '40')
+  await press('生成报账表')
+  await see('批次 20240320001')
+  await press('确认已生成并入库')
+  await see('批次 20240320001 已入库')
+  await see('¥60.00')
+  const [invoice] = await invoicesOf('戊')
+  assert.deepEqual([invoice.reimbursed_amount, invoice.status], [40, '待报销'])
+
+  for (let number = 100; number < 201; number++)
+    await store(sampleInvoice(number, { payee_name: '己' }))
+  await page.getByPlaceholder('发票号/销方/收款人').fill('己')
+  await press('搜索')
+  await page.getByText('戊', { exact: true }).first().waitFor({ state: 'detached' })
+  await page.locator('.el-table-v2__left .el-table-v2__header .el-checkbox').click()
+  await see('已选 101 张')
+  await press('执行报账')
+  await see('单次报账最多100行，请拆分批次')
+})

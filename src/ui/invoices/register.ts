@@ -1,0 +1,106 @@
+/** The invoices that wait for reimbursement, and the dictionaries that the page reads beside them. */
+
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { type BankMap, belongsInList, buildBankMap } from '../../shared/invoices/rows.ts'
+import { INVOICE_OPEN } from '../../shared/reimbursement/ledger.ts'
+import type { AccountSubject, BankAccount, StoredRow } from '../../shared/reimbursement/tables.ts'
+import { api } from '../bridge.ts'
+import { callInBackground, latestOnly } from '../kit/index.ts'
+import { reasonOf } from '../reimbursement/index.ts'
+import { hasPermission } from '../state/index.ts'
+import { answerOf, quietly } from './requests.ts'
+
+export type InvoiceRegister = ReturnType<typeof useInvoiceRegister>
+
+/** Each read answers whether it succeeded; one that failed leaves what was there. */
+export function useInvoiceRegister() {
+  /** Absent until the first search has succeeded. */
+  const rows = shallowRef<StoredRow[]>()
+  const loadFailure = ref('')
+  const keyword = ref('')
+  const banks = shallowRef<BankMap>(new Map())
+  const unitName = ref('')
+  const subjects = shallowRef<AccountSubject[]>([])
+  const canEdit = computed(() => hasPermission('reimbursement.edit'))
+  const searches = latestOnly()
+
+  const selectedIds = shallowRef<number[]>([])
+  /** In the order in which they were ticked. */
+  const selected = computed({
+    get(): StoredRow[] {
+      const byId = new Map(rows.value?.map((row) => [row.id, row]))
+      return selectedIds.value.flatMap((id) => byId.get(id) ?? [])
+    },
+    set(invoices) {
+      selectedIds.value = invoices.map(({ id }) => id)
+    },
+  })
+
+  async function refresh({ keepsTicks = false } = {}): Promise<boolean> {
+    const reads = await Promise.all([loadBanks(), loadUnitName()])
+    return (await search({ keepsTicks })) && reads.every(Boolean)
+  }
+
+  async function search({ keepsTicks = false } = {}): Promise<boolean> {
+    const isLatest = searches.begin()
+    const query = { status: INVOICE_OPEN, ...(keyword.value && { keyword: keyword.value }) }
+    const answer = await answerOf(callInBackground(api.crud.search, 'invoice', query))
+    if (!isLatest()) return answer.success
+    loadFailure.value = answer.success ? '' : reasonOf(answer.error)
+    if (!answer.success) return false
+    rows.value = answer.data
+    if (!keepsTicks) selected.value = []
+    return true
+  }
+
+  function reset() {
+    keyword.value = ''
+    return refresh()
+  }
+
+  async function loadBanks(): Promise<boolean> {
+    const answer = await quietly(callInBackground(api.crud.findAll, 'bankAccount'))
+    if (answer) banks.value = buildBankMap(answer.data as BankAccount[])
+    return Boolean(answer)
+  }
+
+  async function loadUnitName(): Promise<boolean> {
+    const answer = await quietly(callInBackground(api.settings.get, 'unit_name'))
+    unitName.value = answer?.data || unitName.value
+    return Boolean(answer)
+  }
+
+  async function loadSubjects(): Promise<boolean> {
+    const answer = await quietly(callInBackground(api.crud.findAll, 'accountSubject'))
+    if (answer) subjects.value = answer.data as AccountSubject[]
+    return Boolean(answer)
+  }
+
+  /** A search may have brought it already. */
+  function add(invoice: StoredRow) {
+    if (rows.value && belongsInList(invoice, keyword.value))
+      rows.value = [invoice, ...rows.value.filter(({ id }) => id !== invoice.id)]
+  }
+
+  function replace(invoice: StoredRow) {
+    rows.value = rows.value?.map((row) => (row.id === invoice.id ? invoice : row))
+  }
+
+  return reactive({
+    rows,
+    loadFailure,
+    keyword,
+    banks,
+    unitName,
+    subjects,
+    canEdit,
+    selected,
+    refresh,
+    search,
+    reset,
+    loadBanks,
+    loadSubjects,
+    add,
+    replace,
+  })
+}
