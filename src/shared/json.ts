@@ -1,24 +1,24 @@
+/** Null when the text is absent or unreadable. */
+export function parseJson(text: string | null | undefined): unknown {
+  try {
+    return JSON.parse(text || 'null')
+  } catch {
+    return null
+  }
+}
+
 /** Nothing when the text is absent, unreadable or holds no record. */
 export function parseJsonRecord(
   text: string | null | undefined,
 ): Record<string, unknown> | undefined {
-  if (!text) return undefined
-  try {
-    const value = JSON.parse(text)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text)
+  return isRecord(value) ? value : undefined
 }
 
 /** Empty when the text is absent, unreadable or holds no list. */
 export function parseJsonList(text: string | null | undefined): unknown[] {
-  try {
-    const value = JSON.parse(text || '[]')
-    return Array.isArray(value) ? value : []
-  } catch {
-    return []
-  }
+  const value = parseJson(text)
+  return Array.isArray(value) ? value : []
 }
 
 export function isRecord(value: unknown): value is Record<string, unknown> {

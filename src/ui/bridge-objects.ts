@@ -29,6 +29,8 @@ export interface SalaryApi extends SalaryApiMethods {
   /** Checks a typed diagnostics code; absent when the installation has none. */
   readonly diagnosticsCodeHash?: string
   readonly portalOrigin: string
+  /** What the capture cloud gives a scan account that is saved without a password. */
+  readonly scanDefaultPassword?: string
   onAutoSyncResult(callback: Callback): () => void
   onWebviewEvent(callback: (event: ViewEvent & { webContentsId: number }) => void): () => void
   onWebviewDownloadDone(callback: (event: WebviewDownloadDoneEvent) => void): () => void
@@ -62,6 +64,7 @@ export function createBridge(
     appInstance: JSON.parse(instance),
     diagnosticsCodeHash: argumentValue(startArguments, 'diagnostics-code'),
     portalOrigin: argumentValue(startArguments, 'portal-origin'),
+    scanDefaultPassword: argumentValue(startArguments, 'scan-default-password'),
     onAutoSyncResult: on('unified-sync:auto-result'),
     onWebviewEvent: on('integration:webview-event'),
     onWebviewDownloadDone: on('integration:webview-download-done'),

@@ -28,13 +28,19 @@ export async function attachFileToRecord(request: AttachFileRequest): Promise<At
     : { canceled: true }
 }
 
-async function chooseInvoiceFile(isReplacing: boolean): Promise<string | undefined> {
+/** Nothing when the dialog is cancelled. */
+export async function askForInvoiceFile(title = '选择发票图片或文件'): Promise<string | undefined> {
   const [file] = await shell().showOpenDialog({
-    title: isReplacing ? '选择新的发票图片或文件' : '选择发票图片或文件',
+    title,
     filters: [
       { name: '发票文件', extensions: ['jpg', 'jpeg', 'png', 'webp', 'bmp', 'pdf', 'ofd'] },
     ],
   })
+  return file
+}
+
+async function chooseInvoiceFile(isReplacing: boolean): Promise<string | undefined> {
+  const file = await askForInvoiceFile(isReplacing ? '选择新的发票图片或文件' : undefined)
   if (!file) return undefined
   if (!INVOICE_FILE_EXTENSIONS.includes(path.extname(file).toLowerCase()))
     throw new Error('仅支持图片、PDF 或 OFD 发票文件')

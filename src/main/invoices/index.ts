@@ -1,4 +1,5 @@
-export { copyIntoArchive } from './archive.ts'
+export { copyIntoArchive, discardCopy } from './archive.ts'
+export { askForInvoiceFile } from './attachment.ts'
 export { findHardDuplicate } from './duplicates.ts'
 export { registerInvoiceIpc } from './ipc.ts'
 export { registerSafeFileProtocol } from './preview.ts'

@@ -30,6 +30,7 @@ import { registerTemporaryImportIpc } from '../temp-payroll/import/index.ts'
 import { registerTemporaryLedgerIpc } from '../temp-payroll/ledger/index.ts'
 import { registerTemporaryMonthIpc } from '../temp-payroll/month/index.ts'
 import { registerTemporaryOutputsIpc } from '../temp-payroll/outputs/index.ts'
+import { registerMobileSyncIpc } from '../travel-mobile/phone/index.ts'
 import { registerTravelReimbursementIpc } from '../travel-mobile/travel/index.ts'
 import { registerSettingsIpc } from '../unit/index.ts'
 import { registerWipeIpc } from '../wipe/index.ts'
@@ -79,6 +80,7 @@ export function registerAppIpc() {
   registerTravelReimbursementIpc()
   registerReimbursementIpc()
   registerInvoiceIpc()
+  registerMobileSyncIpc()
   registerPrintIpc()
   registerPersonnelIpc()
   registerReportsIpc()

@@ -25,6 +25,7 @@ import { registerSafeFileProtocol } from '../invoices/index.ts'
 import { prepareReimbursementTables } from '../reimbursement/index.ts'
 import { ensureSyncTableRegistry, startUnifiedSync } from '../sync/index.ts'
 import { failInterruptedVoucherPushes } from '../temp-payroll/outputs/index.ts'
+import { startMobileSyncServer, stopMobileSyncServer } from '../travel-mobile/phone/index.ts'
 import { loadTravelServiceSettings } from '../travel-mobile/travel/index.ts'
 import { applyTownshipAllowanceYearlyIncrement } from '../worksheets/township/index.ts'
 import { attempt, explain, required, StartStopped } from './failures.ts'
@@ -41,6 +42,7 @@ export async function startProgram(shell: Shell): Promise<void> {
     if (!(await shell.obtainSingleInstance())) return shell.quit()
     shell.on('second-instance', () => mainWindow()?.focus())
     shell.on('all-windows-closed', () => shell.quit())
+    shell.on('before-quit', stopMobileSyncServer)
 
     if (reason === 'failed') await refuseWithoutBusinessRoot(message)
     await openProgram(shell)
@@ -73,6 +75,7 @@ async function openProgram(shell: Shell) {
   await verifySyncTables()
   await prepareSync()
   await attempt(failInterruptedVoucherPushes, '中断的校聘凭证推送没有登记为失败')
+  void startPhoneReceiver()
   if (!isDevIsolationMode()) void attempt(startImportWatcher, 'Excel 导入监听启动失败')
 }
 
@@ -154,6 +157,15 @@ function prepareSync() {
         reason,
         '请升级或修复数据库问题后重试。',
       ),
+  )
+}
+
+/** Most installations have no receiver, and do well without. */
+async function startPhoneReceiver() {
+  if (isDevIsolationMode())
+    return writeLog('info', 'mobile-sync', '跳过手机扫码同步服务（报账功能未启用）')
+  await startMobileSyncServer().catch((error) =>
+    writeLog('warn', 'mobile-sync', '手机扫码同步服务启动失败', error),
   )
 }
 

@@ -4,7 +4,7 @@ import type { InvoiceItem, InvoiceParsedFields, ParsedInvoiceRow } from './parse
 
 export type BankCandidate = Partial<Pick<BankAccount, 'payee_bank' | 'payee_account'>>
 
-const PROXY_PAYEE = /代开企业名称[:：]\s*([^;；\s]+)/
+export const PROXY_PAYEE = /代开企业名称[:：]\s*([^;；\s]+)/
 const REPAIR_SUBJECT = '维修（护）费'
 
 /**

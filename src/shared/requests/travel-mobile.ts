@@ -1,5 +1,18 @@
 import type { PreparedPackage } from '../reimbursement/batches.ts'
+import type { DataEnvelope } from '../reimbursement/envelope.ts'
 import type { TravelBatchPrepareResult, TravelSubjectChoices } from '../travel-mobile/batch.ts'
+import type {
+  CaptureImportChoice,
+  CaptureImportResult,
+  CapturePullSummary,
+  CaptureRecoverySummary,
+  CaptureUploadAnswer,
+  MobileAccount,
+  MobileAccountForm,
+  MobilePasswordReset,
+  PendingCapture,
+  PendingCaptures,
+} from '../travel-mobile/captures.ts'
 import type { TravelEdit } from '../travel-mobile/edit.ts'
 import type {
   TravelListFilter,
@@ -7,7 +20,7 @@ import type {
   TravelRegistration,
   VoidedTravelRegistration,
 } from '../travel-mobile/registration.ts'
-import { type LaterRequest, request } from './request.ts'
+import { request } from './request.ts'
 
 export const travelMobileRequests = {
   getTravelIntegrationStatus: request<() => { centerUrl: string }>('travel-reimb:status', {
@@ -85,65 +98,90 @@ export const travelMobileRequests = {
   }),
 }
 
+type AccountList = DataEnvelope<MobileAccount[]>
+
 export const travelMobileGroups = {
   mobileSync: {
-    listPending: request<LaterRequest>('reimbursement:mobileSync:listPending', {
+    listPending: request<() => DataEnvelope<PendingCapture[]>>(
+      'reimbursement:mobileSync:listPending',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.view',
+        sensitiveLevel: 'internal',
+      },
+    ),
+    pull: request<() => DataEnvelope<CapturePullSummary>>('reimbursement:mobileSync:pull', {
+      module: 'reimbursement',
+      permission: 'reimbursement.edit',
+      audit: true,
+      sensitiveLevel: 'internal',
+    }),
+    recover: request<() => DataEnvelope<CaptureRecoverySummary>>(
+      'reimbursement:mobileSync:recover',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.edit',
+        audit: true,
+        sensitiveLevel: 'internal',
+      },
+    ),
+    listAccounts: request<() => AccountList>('reimbursement:mobileSync:listAccounts', {
       module: 'reimbursement',
       permission: 'reimbursement.view',
       sensitiveLevel: 'internal',
     }),
-    pull: request<LaterRequest>('reimbursement:mobileSync:pull', {
+    saveAccount: request<(account: MobileAccountForm) => AccountList>(
+      'reimbursement:mobileSync:saveAccount',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.manage',
+        audit: true,
+        sensitiveLevel: 'restricted',
+      },
+    ),
+    resetAccountPassword: request<(reset: MobilePasswordReset) => AccountList>(
+      'reimbursement:mobileSync:resetAccountPassword',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.manage',
+        audit: true,
+        sensitiveLevel: 'restricted',
+      },
+    ),
+    disableAccount: request<(accountId: string) => AccountList>(
+      'reimbursement:mobileSync:disableAccount',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.manage',
+        audit: true,
+        sensitiveLevel: 'restricted',
+      },
+    ),
+    importCapture: request<
+      (choice: CaptureImportChoice) => DataEnvelope<CaptureImportResult & PendingCaptures>
+    >('reimbursement:mobileSync:importCapture', {
       module: 'reimbursement',
       permission: 'reimbursement.edit',
       audit: true,
       sensitiveLevel: 'internal',
     }),
-    recover: request<LaterRequest>('reimbursement:mobileSync:recover', {
-      module: 'reimbursement',
-      permission: 'reimbursement.edit',
-      audit: true,
-      sensitiveLevel: 'internal',
-    }),
-    listAccounts: request<LaterRequest>('reimbursement:mobileSync:listAccounts', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'internal',
-    }),
-    saveAccount: request<LaterRequest>('reimbursement:mobileSync:saveAccount', {
-      module: 'reimbursement',
-      permission: 'reimbursement.manage',
-      audit: true,
-      sensitiveLevel: 'restricted',
-    }),
-    resetAccountPassword: request<LaterRequest>('reimbursement:mobileSync:resetAccountPassword', {
-      module: 'reimbursement',
-      permission: 'reimbursement.manage',
-      audit: true,
-      sensitiveLevel: 'restricted',
-    }),
-    disableAccount: request<LaterRequest>('reimbursement:mobileSync:disableAccount', {
-      module: 'reimbursement',
-      permission: 'reimbursement.manage',
-      audit: true,
-      sensitiveLevel: 'restricted',
-    }),
-    importCapture: request<LaterRequest>('reimbursement:mobileSync:importCapture', {
-      module: 'reimbursement',
-      permission: 'reimbursement.edit',
-      audit: true,
-      sensitiveLevel: 'internal',
-    }),
-    ignoreCapture: request<LaterRequest>('reimbursement:mobileSync:ignoreCapture', {
-      module: 'reimbursement',
-      permission: 'reimbursement.edit',
-      audit: true,
-      sensitiveLevel: 'internal',
-    }),
-    uploadAttachment: request<LaterRequest>('reimbursement:mobileSync:uploadAttachment', {
-      module: 'reimbursement',
-      permission: 'reimbursement.edit',
-      audit: true,
-      sensitiveLevel: 'internal',
-    }),
+    ignoreCapture: request<(captureId: string) => DataEnvelope<PendingCaptures>>(
+      'reimbursement:mobileSync:ignoreCapture',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.edit',
+        audit: true,
+        sensitiveLevel: 'internal',
+      },
+    ),
+    uploadAttachment: request<(captureId: string) => DataEnvelope<CaptureUploadAnswer>>(
+      'reimbursement:mobileSync:uploadAttachment',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.edit',
+        audit: true,
+        sensitiveLevel: 'internal',
+      },
+    ),
   },
 }

@@ -23,6 +23,7 @@ export async function createMainWindow(): Promise<MainWindow> {
       bridgeArgument('instance-summary', JSON.stringify(instance)),
       bridgeArgument('diagnostics-code', diagnosticsCodeHash()),
       bridgeArgument('portal-origin', getPortalOrigin()),
+      bridgeArgument('scan-default-password', process.env.PAYROLL_SCAN_DEFAULT_PASSWORD),
     ].flat(),
     reportsPageErrors: isDevIsolationMode(),
     ...isolatedWindowOptions(),

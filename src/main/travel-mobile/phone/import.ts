@@ -1,0 +1,201 @@
+/** From a stored capture to an invoice in the register, and the word back to the cloud. */
+
+import { formatLocalDateTime } from '../../../shared/dates.ts'
+import type { AccountSubject, BankAccount } from '../../../shared/reimbursement/tables.ts'
+import { messageOf, toTrimmedText } from '../../../shared/text.ts'
+import {
+  buildInvoiceFromCapture,
+  settleCapturePayee,
+} from '../../../shared/travel-mobile/capture-invoice.ts'
+import type {
+  CaptureAttachmentResult,
+  CaptureImportChoice,
+  CaptureImportResult,
+  PendingCapture,
+  PendingImportSummary,
+} from '../../../shared/travel-mobile/captures.ts'
+import { now } from '../../app/clock.ts'
+import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
+import { discardCopy } from '../../invoices/index.ts'
+import { repos } from '../../reimbursement/index.ts'
+import { configOfCapture, downloadCaptureAttachments } from './attachments.ts'
+import { askCloud, CloudTimeoutError } from './cloud.ts'
+import {
+  editCapture,
+  findImportableCapture,
+  listImportableCaptures,
+  listPendingCaptures,
+  markCaptureImported,
+} from './store.ts'
+
+/** Hears of the failed calls that the import goes on without. */
+type OnCloudFailure = (error: unknown) => void
+
+let lastImport: Promise<unknown> = Promise.resolve()
+
+export async function importCaptureById(choice: CaptureImportChoice) {
+  const result = await inTurn(() => importMobileCapture(choice, () => {}))
+  if (!result) throw new Error('待入库记录不存在或已处理')
+  return { ...result, items: await listPendingCaptures() }
+}
+
+/** A capture that fails stays for the next run, as do all that follow a time-out. */
+export async function importPendingCaptures(): Promise<PendingImportSummary> {
+  const summary: PendingImportSummary = { imported: 0, reused: 0, ackWarnings: 0, failed: [] }
+  let hasTimedOut = false
+  const noteTimeout = (error: unknown) => {
+    hasTimedOut ||= error instanceof CloudTimeoutError
+  }
+  for (const { id, invoice_no, seller_name } of listImportableCaptures(await getDatabase())) {
+    if (hasTimedOut) break
+    try {
+      const result = await inTurn(() => importMobileCapture({ captureId: id }, noteTimeout))
+      if (result) summary.imported++
+      if (result?.reused) summary.reused++
+      if (result?.ackError) summary.ackWarnings++
+    } catch (error) {
+      summary.failed.push({
+        captureId: id,
+        invoiceNo: toTrimmedText(invoice_no),
+        sellerName: toTrimmedText(seller_name),
+        error: messageOf(error),
+      })
+    }
+  }
+  return summary
+}
+
+/** The page pulls by itself while the user clicks: one import runs at a time. */
+function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+  const result = lastImport.then(work)
+  lastImport = result.catch(() => {})
+  return result
+}
+
+/** Nothing when the capture waits no longer, or its buyer is another unit. */
+async function importMobileCapture(
+  choice: CaptureImportChoice,
+  onCloudFailure: OnCloudFailure,
+): Promise<CaptureImportResult | undefined> {
+  const registered = await registerWithFiles(choice, onCloudFailure)
+  if (!registered) return undefined
+  const { capture, invoiceId, reused } = registered
+  try {
+    await acknowledgeCaptureImport(capture, invoiceId, choice)
+    return { invoiceId, ackError: '', reused }
+  } catch (error) {
+    onCloudFailure(error)
+    await transact((db) => editCapture(db, capture.id, { sync_state: 'ack_failed' }))
+    return { invoiceId, ackError: messageOf(error), reused }
+  }
+}
+
+/** The downloads stay only when a new invoice points to them. */
+async function registerWithFiles(choice: CaptureImportChoice, onCloudFailure: OnCloudFailure) {
+  const db = await getDatabase()
+  const capture = findImportableCapture(db, toTrimmedText(choice?.captureId))
+  if (!capture) return undefined
+  const isKnown = findInvoiceByNumberAndCode(db, capture) !== undefined
+  const attachments = isKnown ? [] : await downloadCaptureAttachments(capture, onCloudFailure)
+  let registered: ReturnType<typeof register>
+  try {
+    registered = await transact((db) => register(db, capture.id, choice, attachments))
+    return registered
+  } finally {
+    if (!registered || registered.reused)
+      for (const { localPath } of attachments) if (localPath) discardCopy(localPath)
+  }
+}
+
+/** Looks at everything again: during the download the capture may have been ignored or typed in. */
+function register(
+  db: Connection,
+  captureId: string,
+  choice: CaptureImportChoice,
+  attachments: CaptureAttachmentResult[],
+) {
+  const capture = findImportableCapture(db, captureId)
+  if (!capture) return undefined
+  const knownId = findInvoiceByNumberAndCode(db, capture)
+  const invoiceId = knownId ?? insertInvoice(db, capture, choice, attachments)
+  markCaptureImported(db, captureId, invoiceId)
+  return { capture, invoiceId, reused: knownId !== undefined }
+}
+
+function insertInvoice(
+  db: Connection,
+  capture: PendingCapture,
+  choice: CaptureImportChoice,
+  attachments: CaptureAttachmentResult[],
+): number {
+  const banks = db.all<BankAccount>(
+    `
+    SELECT id, payee_name, payee_bank, payee_account
+    FROM bank_account
+    WHERE payee_name = ?
+    ORDER BY id`,
+    [settleCapturePayee(capture, choice).name || null],
+  )
+  const subject = db.get<AccountSubject>('SELECT * FROM account_subject WHERE name = ?', [
+    capture.account_subject || null,
+  ])
+  const surroundings = { knownBank: banks[0], subject, attachments, now: now() }
+  const invoice = buildInvoiceFromCapture(capture, choice, surroundings)
+  const invoiceId = repos.invoice.insert(db, invoice)
+  upsertBankAccountFromCapture(db, invoice, banks)
+  return invoiceId
+}
+
+function upsertBankAccountFromCapture(
+  db: Connection,
+  { payee_name, payee_bank, payee_account }: Omit<BankAccount, 'id'>,
+  payeeRows: BankAccount[],
+) {
+  if (!payee_name || !payee_account) return
+  // Accounts are unique: one that a later row of the payee holds can't go into the first.
+  const known = payeeRows.find((row) => row.payee_account === payee_account) ?? payeeRows[0]
+  if (known)
+    repos.bankAccount.update(db, known.id, {
+      payee_bank: payee_bank || known.payee_bank || '',
+      payee_account,
+    })
+  else
+    repos.bankAccount.insert(db, {
+      payee_name,
+      payee_bank,
+      payee_account,
+      created_at: formatLocalDateTime(now()),
+      source: 'mobile_sync',
+    })
+}
+
+/** A capture without a code is the invoice of its number, whatever code that has. */
+function findInvoiceByNumberAndCode(db: Connection, capture: PendingCapture): number | undefined {
+  const code = toTrimmedText(capture.invoice_code)
+  return db.get<{ id: number }>(
+    `
+    SELECT id
+    FROM invoice
+    WHERE invoice_no = ? AND (? = '' OR invoice_code = ?)
+    ORDER BY id`,
+    [toTrimmedText(capture.invoice_no) || null, code, code],
+  )?.id
+}
+
+async function acknowledgeCaptureImport(
+  capture: PendingCapture,
+  invoiceId: number,
+  choice: CaptureImportChoice,
+) {
+  const { type, name } = settleCapturePayee(capture, choice)
+  await askCloud(await configOfCapture(capture), {
+    path: ['invoice-captures', capture.id, 'ack'],
+    json: {
+      version: capture.version ?? 1,
+      status: 'imported',
+      desktop_invoice_id: String(invoiceId),
+      desktop_result: { imported_by: 'desktop_mobile_sync', payee_type: type, payee_name: name },
+    },
+    label: '云端回写失败',
+  })
+}

@@ -1,0 +1,6 @@
+export { registerMobileSyncIpc } from './ipc.ts'
+export {
+  pauseMobileSyncServerForDatabaseWork,
+  startMobileSyncServer,
+  stopMobileSyncServer,
+} from './receiver.ts'

@@ -1,0 +1,139 @@
+/** The invoice that a capture becomes. */
+
+import {
+  type AccountSubject,
+  type BankAccount,
+  defaultSubjectSummary,
+} from '../reimbursement/tables.ts'
+import { toTrimmedText } from '../text.ts'
+import { issuerOrSellerName, itemListRemark } from './capture-reading.ts'
+import type {
+  CaptureAttachmentResult,
+  CaptureImportChoice,
+  CapturePayeeType,
+  PendingCapture,
+} from './captures.ts'
+
+export interface CapturePayee {
+  type: CapturePayeeType
+  name: string
+}
+
+/** What the import has looked up and fetched for the capture. */
+export interface CaptureSurroundings {
+  /** The payee's first row in the dictionary. */
+  knownBank?: BankAccount
+  subject?: AccountSubject
+  attachments: CaptureAttachmentResult[]
+  now: Date
+}
+
+/** An advance without anybody who made it is a direct payment. */
+export function settleCapturePayee(
+  capture: PendingCapture,
+  choice: CaptureImportChoice,
+): CapturePayee {
+  const advancer = toTrimmedText(choice.advancePayeeName) || toTrimmedText(capture.reimburser_name)
+  return advancer && (choice.payeeType || 'advance') === 'advance'
+    ? { type: 'advance', name: advancer }
+    : { type: 'vendor', name: issuerOrSellerName(capture) }
+}
+
+export function buildInvoiceFromCapture(
+  capture: PendingCapture,
+  choice: CaptureImportChoice,
+  { knownBank, subject, attachments, now }: CaptureSurroundings,
+) {
+  const payee = settleCapturePayee(capture, choice)
+  const given = givenBank(capture, choice, payee)
+  const bank = toTrimmedText(given.bank) || toTrimmedText(knownBank?.payee_bank)
+  const account = toTrimmedText(given.account) || toTrimmedText(knownBank?.payee_account)
+  const lacksBank = payee.name && !(bank && account)
+  const isVerified = capture.verify_status === 'verified'
+  return {
+    ...printedColumns(capture),
+    ...subjectDefaultsFor(toTrimmedText(capture.account_subject), subject),
+    status: '待报销',
+    file_path: attachments.find(({ localPath }) => localPath)?.localPath ?? '',
+    payee_type: payee.type,
+    reimburser_name: payee.type === 'advance' ? payee.name : '',
+    payee_name: payee.name,
+    payee_bank: bank,
+    payee_account: account,
+    pay_amount: capture.display_amount,
+    ocr_raw: JSON.stringify({
+      source: 'mobile_sync',
+      synced_at: now.toISOString(),
+      remote_capture: capture.raw,
+      verify_result: capture.verify_result,
+      mobile_attachments: attachments,
+    }),
+    verify_status: isVerified ? 'auto' : 'pending',
+    verify_source: JSON.stringify([
+      { source: 'mobile_sync', provider: capture.verify_provider, status: capture.verify_status },
+    ]),
+    amount_source: 'platform',
+    amount_kind: 'with_tax',
+    import_status: isVerified ? 'PLATFORM_VERIFIED' : 'NEED_PLATFORM_VERIFY',
+    notes: [
+      ...payeeNotes(capture, choice, payee),
+      ...(lacksBank ? [`[银行账号缺失] 收款人"${payee.name}"缺少开户行或账号。`] : []),
+      ...attachmentNotes(attachments),
+    ].join('\n'),
+  }
+}
+
+/** On an invoice issued for somebody else, the printed account is the tax office's. */
+function givenBank(capture: PendingCapture, choice: CaptureImportChoice, payee: CapturePayee) {
+  if (payee.type === 'advance') return { bank: choice.payeeBank, account: choice.payeeAccount }
+  return capture.proxy_payee_name
+    ? {}
+    : { bank: capture.seller_bank, account: capture.seller_account }
+}
+
+function printedColumns(capture: PendingCapture) {
+  return {
+    invoice_code: toTrimmedText(capture.invoice_code),
+    invoice_no: toTrimmedText(capture.invoice_no),
+    invoice_date: toTrimmedText(capture.issue_date),
+    invoice_type: toTrimmedText(capture.invoice_type) || '普通发票',
+    check_code: toTrimmedText(capture.check_code),
+    qr_raw: toTrimmedText(capture.qr_raw),
+    amount: capture.amount_without_tax,
+    tax_amount: capture.tax_amount,
+    total_amount: capture.total_amount,
+    seller_name: toTrimmedText(capture.seller_name),
+    seller_tax_no: toTrimmedText(capture.seller_tax_no),
+    buyer_name: toTrimmedText(capture.buyer_name),
+    buyer_tax_no: toTrimmedText(capture.buyer_tax_no),
+    remark: itemListRemark(capture.verify_result, toTrimmedText(capture.remark)),
+  }
+}
+
+function subjectDefaultsFor(name: string, subject?: AccountSubject) {
+  return {
+    reimbursement_subject: name,
+    dept_eco_class: toTrimmedText(subject?.dept_eco_class),
+    summary: name && (toTrimmedText(subject?.default_summary) || defaultSubjectSummary(name)),
+  }
+}
+
+function payeeNotes(capture: PendingCapture, choice: CaptureImportChoice, payee: CapturePayee) {
+  const seller = toTrimmedText(capture.seller_name)
+  const parties = `发票销方"${seller || '未知'}"，实际收款人"${payee.name}"。`
+  if (payee.type === 'advance') return [`[代付款] ${parties}`]
+  const notes = []
+  if (choice.payeeType === 'advance') notes.push('[代付款] 未填写代付款，按直接支付的收款人入库。')
+  if (payee.name !== seller) notes.push(`[代开发票] ${parties}`)
+  return notes
+}
+
+function attachmentNotes(attachments: CaptureAttachmentResult[]): string[] {
+  const saved = attachments.filter(({ localPath }) => localPath).length
+  return [
+    ...(saved > 1 ? [`[手机附件] 已同步 ${saved} 个附件，第一张作为发票主文件。`] : []),
+    ...attachments
+      .filter(({ error }) => error)
+      .map(({ fileName, error }) => `[附件同步失败] ${fileName}: ${error}`),
+  ]
+}
