@@ -26,7 +26,7 @@ async function save(fields: Record<string, string>) {
 }
 
 test('bank accounts are added, searched, changed and deleted', async () => {
-  await see('没有待报销的发票')
+  await see('新增发票')
   await press('银行账号')
   await see('还没有银行账号')
   await app.sql(`

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { formatFileSize, restoreToast } from './data-safety-texts.ts'
+import { formatFileSize } from '../../shared/file-size.ts'
+import { restoreToast } from './data-safety-texts.ts'
 
 test('file sizes', () => {
   assert.deepEqual([1023, 1536, 3 * 1024 ** 2].map(formatFileSize), ['1023 B', '1.5 KB', '3.0 MB'])

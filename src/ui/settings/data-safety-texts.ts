@@ -19,12 +19,6 @@ export function batchKindLabel(kind: string): string {
   return BATCH_KIND_LABELS.get(kind) ?? kind
 }
 
-export function formatFileSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`
-  return `${(bytes / 1024 ** 2).toFixed(1)} MB`
-}
-
 export function restoreToast(result: Omit<RecycleRestoreResult, 'batchId'>): [MessageKind, string] {
   const { restoredRows, conflictRows, skippedRows, failedRows, messages } = result
   const counts = `已恢复 ${restoredRows} 行，冲突 ${conflictRows} 行，跳过 ${skippedRows} 行，失败 ${failedRows} 行`
