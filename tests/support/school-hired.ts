@@ -13,10 +13,15 @@ import {
   TEMPORARY_AMOUNT_FIELDS,
   zeroFilledLedgerRow,
 } from '../../src/shared/temp-payroll/fields.ts'
+import type { SchoolHireAccountingPackage } from '../../src/shared/temp-payroll/outputs.ts'
 import type { TemporaryRowContent } from '../../src/shared/temp-payroll/row.ts'
 import { stampTemporaryAmountSources } from '../../src/shared/temp-payroll/sources.ts'
+import { monthAfter } from '../../src/shared/temp-payroll/year-month.ts'
+import type { TestCore } from './core.ts'
 import { inventIdCard, inventSchool, type School } from './school.ts'
 import type { Cell } from './workbooks.ts'
+
+type Core = Pick<TestCore, 'request'>
 
 const SURNAMES = '韩唐冯董萧程曹袁邓许'
 const GIVEN_NAMES = '禾苗川宁岚舟溪桐蔚然'
@@ -94,4 +99,39 @@ export function schoolHiredSheet(period: string, rows = inventSchoolHiredStaff()
       ...TEMPORARY_AMOUNT_FIELDS.map((field) => amountOf(row, field)),
     ]),
   ]
+}
+
+/** A unit that may make the school-hired voucher. */
+export function asDesignatedUnit(school: School = inventSchool()): School {
+  const unit = {
+    ...school.unit,
+    hasTemporaryStaff: true,
+    schoolHireUnitName: school.unit.unitFullName,
+    schoolHireBudgetProjectCode: '990000250000000000907',
+  }
+  return { ...school, unit }
+}
+
+/** Saves the rows as the month's next version, as the ledger page does. */
+export async function saveLedger(core: Core, period: string, rows = inventSchoolHiredStaff()) {
+  const { importVersion } = await core.request('temporary-payroll:get-ledger', { period })
+  await core.request('temporary-payroll:save-ledger', {
+    salary: { period, expectedVersion: importVersion, rows },
+  })
+}
+
+/** The tax check, then the package for the month after; the ledger keeps its own taxes. */
+export async function generatePackage(
+  core: Core,
+  period: string,
+  version = 1,
+): Promise<SchoolHireAccountingPackage> {
+  const request = { period, version, reportPeriod: monthAfter(period) }
+  const { reviewId } = await core.request('temporary-payroll:preview-tax', request)
+  return core.request('temporary-payroll:generate-accounting', {
+    ...request,
+    taxReviewId: reviewId,
+    selectedTaxRowIndexes: [],
+    confirmUnmatched: true,
+  })
 }

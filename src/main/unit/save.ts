@@ -4,7 +4,7 @@ import type { Connection } from '../app/database/index.ts'
 import { membersWithValue, readUnitSettings, writeJsonSetting } from '../app/settings/index.ts'
 import { assertUnitIsNotLocked, getUnitSettingsLockState } from './lock.ts'
 
-/** No form edits these, so a save without them keeps what is stored. */
+/** The forms send these only at times, so a save without them keeps what is stored. */
 const KEPT_WHEN_ABSENT = [
   'schoolHireUnitName',
   'schoolHireBudgetProjectCode',

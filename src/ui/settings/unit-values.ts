@@ -43,6 +43,7 @@ export function unitPayload(values: UnitValues): Partial<UnitSettings> {
   return {
     ...Object.fromEntries(EDITED_MEMBERS.map((member) => [member, values[member]])),
     largeMedicalMonthlyRate: largeMedicalRate(values),
+    ...(values.hasTemporaryStaff && designatedUnit(values)),
     salaryExportSaltypes: values.salaryExportSaltypes.map(
       ({ saltype_id, saltype_name, onlyFirstBatch }) => ({
         saltype_id,
@@ -59,6 +60,15 @@ export function largeMedicalRate({ largeMedicalMonthlyRate }: UnitValues): numbe
   if (rate === undefined || rate < 0)
     throw new Error(`没有保存：工资设置里的“大额医疗每人每月”要填不小于 0 的数字，现在是“${text}”`)
   return rate
+}
+
+function designatedUnit(values: UnitValues) {
+  const [name, code] = [values.schoolHireUnitName, values.schoolHireBudgetProjectCode].map(
+    toTrimmedText,
+  )
+  if (name && !/^\d{21}$/.test(code))
+    throw new Error('没有保存：单位信息里填了“校聘凭证单位”，“校聘预算项目编码”就要填 21 位数字')
+  return { schoolHireUnitName: name, schoolHireBudgetProjectCode: code }
 }
 
 export function lockNotice({ tables, rowCount }: UnitSettingsLockState): string {

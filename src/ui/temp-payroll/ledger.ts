@@ -8,6 +8,7 @@ import {
   callInBackground,
   errorMessage,
   latestOnly,
+  showError,
   showToast,
 } from '../kit/index.ts'
 import { withFieldLabels } from './texts.ts'
@@ -15,8 +16,11 @@ import { withFieldLabels } from './texts.ts'
 interface PageProps {
   readonly active: boolean
   readonly canEdit: boolean
+  readonly canExport: boolean
   readonly reportOnly: boolean
 }
+
+type Activity = 'saving' | 'importing' | 'tax' | 'exporting' | 'printing'
 
 export type Ledger = ReturnType<typeof useLedger>
 
@@ -27,7 +31,7 @@ export function useLedger(props: PageProps, onChanged: () => void) {
   /** That month and all open ones, newest first. */
   const months = shallowRef<TemporaryPayrollLedgerView[]>([])
   const isLoading = ref(false)
-  const activity = ref<'saving' | 'importing'>()
+  const activity = ref<Activity>()
   const notices = reactive({ loadError: '', saveError: '', hasUpdate: false })
   const isReadOnly = computed(
     () => !props.canEdit || !view.value?.isCurrent || !!view.value.readOnlyReason,
@@ -102,8 +106,24 @@ export function useLedger(props: PageProps, onChanged: () => void) {
     }
   }
 
+  /** One thing at a time. Answers whether `work` was done; a failure is shown. */
+  async function whileBusy(kind: Activity, fallback: string, work: () => Promise<void>) {
+    if (activity.value) return false
+    activity.value = kind
+    try {
+      await work()
+      return true
+    } catch (error) {
+      showError(error, fallback)
+      return false
+    } finally {
+      activity.value = undefined
+    }
+  }
+
   return {
     props,
+    whileBusy,
     view,
     months,
     isLoading,

@@ -1,9 +1,9 @@
 import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
+import { sixDigitMonth } from '../../shared/temp-payroll/year-month.ts'
 import { salaryApi } from '../bridge.ts'
 import { callExclusively, confirmDeed, showError, showToast } from '../kit/index.ts'
 import type { Ledger } from './ledger.ts'
 import type { LedgerEntry } from './table.ts'
-import { sixDigitMonth } from './texts.ts'
 
 export async function removePerson(ledger: Ledger, { name, rowIndex }: TemporaryRowContent) {
   if (!ledger.isEditableNow.value) return

@@ -12,9 +12,9 @@ import {
   computeTemporaryPayrollTotals,
   type TemporaryRowContent,
 } from '../../shared/temp-payroll/row.ts'
+import { sixDigitMonth } from '../../shared/temp-payroll/year-month.ts'
 import type { WorksheetRecordRow, WorksheetSummary } from '../../shared/worksheets/worksheets.ts'
 import type { WorksheetSort } from '../worksheets/index.ts'
-import { sixDigitMonth } from './texts.ts'
 
 export interface LedgerEntry {
   month: TemporaryPayrollLedgerView

@@ -9,6 +9,7 @@ import {
 } from '../../shared/temp-payroll/fields.ts'
 import type { PersonFieldValue, TemporaryImportPreview } from '../../shared/temp-payroll/import.ts'
 import { TEMPORARY_INSURANCE_KINDS } from '../../shared/temp-payroll/insurance-kinds.ts'
+import { sixDigitMonth } from '../../shared/temp-payroll/year-month.ts'
 
 export const HOUSING_CHOICES = { unknown: '待核查', yes: '已扣，不再扣', no: '未扣，本次另扣' }
 export const COVERAGE_CHOICES = { unknown: '未注明', yes: '参保', no: '未参保' }
@@ -38,11 +39,6 @@ const FIELD_LABELS: Record<string, string> = {
 
 export function formatLedgerAmount(amount: number | null): string {
   return amount === null ? '未填' : formatMoneyZh(amount)
-}
-
-/** 202503 for 2025-03. */
-export function sixDigitMonth(period: string): string {
-  return period.replace('-', '')
 }
 
 /** The core names a field by its path, "earnings.backPay", or by its key in corner brackets. */

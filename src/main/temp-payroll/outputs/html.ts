@@ -57,6 +57,7 @@ th { font-weight: 700; background: #f0f2f5 }
 .groups th { background: #dfe4ea }
 [data-group="employer"] { background: #f6f0e2 }
 .amount { text-align: right; white-space: nowrap; font-variant-numeric: tabular-nums }
+.short { white-space: nowrap }
 .frame td { border: 0 }
 h2 { margin: 0 0 6px; font-size: 15px; text-align: center }
 p { margin: 4px 0; font-size: 10px; text-align: left }`
@@ -158,7 +159,7 @@ function partsOf(sheet: TemporaryReportSheet, widthPx: number) {
       (source ? ` data-source="${source}" title="${TEMPORARY_AMOUNT_SOURCE_LABELS[source]}"` : '')
     return isAmountCell(sheet, cell, column)
       ? `<td class="amount"${marks}>${cell.toFixed(2)}${source === 'legacy' ? ' †' : ''}</td>`
-      : `<td${marks}>${escapeHtml(String(cell))}</td>`
+      : `<td${String(cell).length <= 4 ? ' class="short"' : ''}${marks}>${escapeHtml(String(cell))}</td>`
   }
   const headerCells = headers.map(
     (header, column) => `<th${employer(column)}>${escapeHtml(String(header))}</th>`,

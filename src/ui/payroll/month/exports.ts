@@ -1,16 +1,20 @@
 /** Hands the report view over as files. */
 
 import { salaryApi } from '../../bridge.ts'
-import { showError, showToast, useDeed } from '../../kit/index.ts'
+import { callExclusively, showError, showToast, useDeed } from '../../kit/index.ts'
 import type { MonthState } from './month-state.ts'
 import { ACCOUNTING_TAB, PAGINATED_REPORT_TABS, VOUCHER_TAB } from './report-sheets.ts'
 import type { ReportViewState } from './report-view.ts'
 import { openPath } from './run-actions.ts'
+import type { SchoolHireState } from './school-hire.ts'
+import { salarySheetRequest } from './school-hire-outputs.ts'
 
-export function useExports(month: MonthState, view: ReportViewState) {
+export function useExports(month: MonthState, view: ReportViewState, schoolHire: SchoolHireState) {
   async function exportReportPdf(): Promise<void> {
     if (view.isLocked) return
-    const job = view.salaryJob(PAGINATED_REPORT_TABS)
+    const job = view.isSchoolHireTab
+      ? view.jobOfTab(view.tab)
+      : view.salaryJob(PAGINATED_REPORT_TABS)
     if (!job) return showToast('warning', '没有可导出的工资表源文件')
     view.isExportingPdf = true
     try {
@@ -32,6 +36,8 @@ export function useExports(month: MonthState, view: ReportViewState) {
     if (isLocked) return
     if (tab === ACCOUNTING_TAB || tab === VOUCHER_TAB)
       await exportVouchers(tab).catch((error) => showError(error, '导出合并凭证失败'))
+    else if (view.isSchoolHireTab)
+      await exportSchoolHireSheet().catch((error) => showError(error, '校聘工资导出失败'))
     else await exportSalaryTables()
   })
 
@@ -39,7 +45,23 @@ export function useExports(month: MonthState, view: ReportViewState) {
     const regularRunId = month.selectedRunId
     if (month.report && regularRunId === undefined)
       throw new Error('报账记录仍在读取，请刷新历史后再导出，避免遗漏在职凭证')
-    const { filePath } = await salaryApi.exportCombinedPayrollReport({ regularRunId, document })
+    // Also while its vouchers are still being read: the file must not lack them.
+    const { selected, bundleFailure } = schoolHire
+    const schoolHireOutputId =
+      selected?.hasAccountingVoucher && !bundleFailure ? selected.id : undefined
+    const { filePath } = await callExclusively(salaryApi.exportCombinedPayrollReport, {
+      regularRunId,
+      schoolHireOutputId,
+      document,
+    })
+    showToast('success', `已导出：${filePath}`)
+    openExported(filePath)
+  }
+
+  async function exportSchoolHireSheet() {
+    if (!schoolHire.selected) return
+    const request = salarySheetRequest(schoolHire.selected)
+    const { filePath } = await callExclusively(salaryApi.exportTemporaryPayrollReportExcel, request)
     showToast('success', `已导出：${filePath}`)
     openExported(filePath)
   }

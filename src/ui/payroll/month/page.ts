@@ -6,6 +6,9 @@ import { useProcessing } from './processing.ts'
 import { usePushActions } from './push-actions.ts'
 import { useReportView } from './report-view.ts'
 import { useRunActions } from './run-actions.ts'
+import { useSchoolHire } from './school-hire.ts'
+import { useSchoolHireActions } from './school-hire-actions.ts'
+import { useSchoolHireInsurance } from './school-hire-insurance.ts'
 
 type MonthPage = ReturnType<typeof createMonthPage>
 
@@ -25,12 +28,17 @@ export function useMonthPage(): MonthPage {
 function createMonthPage() {
   const month = useMonthState()
   const settings = usePrintSettings()
-  const view = useReportView(month, settings)
+  const schoolHire = useSchoolHire(month)
+  const insurance = useSchoolHireInsurance(month)
+  const view = useReportView(month, settings, schoolHire)
   return {
     month,
     settings,
     view,
-    processing: useProcessing(month),
+    schoolHire,
+    insurance,
+    schoolHireActions: useSchoolHireActions(month, schoolHire, view),
+    processing: useProcessing(month, insurance),
     runActions: useRunActions(month),
     pushes: usePushActions(),
     printing: usePrinting(month, view, settings),

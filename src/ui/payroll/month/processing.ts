@@ -22,6 +22,7 @@ import { readImportWatcherStatus, recordWorkflowNotice } from '../../notices/ind
 import { dataSourceTag } from './labels.ts'
 import type { MonthState } from './month-state.ts'
 import { useQuestion } from './question.ts'
+import type { SchoolHireInsurance } from './school-hire-insurance.ts'
 import { processedItems, type ScopeRow, scopeRows } from './sources.ts'
 
 export type PayrollResult = MonthlyPayrollWorkflowResult & WorkflowRunResult
@@ -34,7 +35,7 @@ export interface Scope {
 const PREPROCESS_FAILED = '月度工资报账预处理失败'
 const GENERATE_FAILED = '月度工资报账汇总生成失败'
 
-export function useProcessing(month: MonthState) {
+export function useProcessing(month: MonthState, insurance: SchoolHireInsurance) {
   const preprocessResult = shallowRef<PayrollResult>()
   const generateResult = shallowRef<PayrollResult>()
   const scopeQuestion = useQuestion<Scope>()
@@ -88,6 +89,11 @@ export function useProcessing(month: MonthState) {
 
   async function generateReports(summary?: WriteBackSummary) {
     if (!mayProcess('不能重新生成报表')) return
+    if (!(await insurance.reconcileSchoolHire()))
+      return showToast(
+        'warning',
+        '校聘保险核对未通过或核对期间数据已变化，已停止生成；请查看核对提示后重试',
+      )
     const { monthKey } = month
     generateResult.value = undefined
     month.showReport()

@@ -11,6 +11,7 @@ import {
 
 export const VOUCHER_TAB = '报销凭证'
 export const ACCOUNTING_TAB = '凭证'
+export const SCHOOL_HIRE_TAB = '校聘工资表'
 export const RETIRED_HOUSING_TAB = '退休房补'
 
 /** In the order in which 全部打印 prints them. */

@@ -14,10 +14,12 @@ import {
   PAGINATED_REPORT_TABS,
   RETIRED_HOUSING_TAB,
   reportTabs,
+  SCHOOL_HIRE_TAB,
   salarySheetCandidates,
   VOUCHER_TAB,
 } from './report-sheets.ts'
 import { resolveSalaryPrintSource } from './salary-source.ts'
+import type { SchoolHireState } from './school-hire.ts'
 import { salaryAttachmentPages } from './vouchers.ts'
 
 export type ReportViewState = ReturnType<typeof useReportView>
@@ -25,7 +27,11 @@ export type ReportViewState = ReturnType<typeof useReportView>
 /** A burst of changes to the layout makes one request. */
 const PREVIEW_DELAY_MS = 120
 
-export function useReportView(month: MonthState, settings: PrintSettingsState) {
+export function useReportView(
+  month: MonthState,
+  settings: PrintSettingsState,
+  schoolHire: SchoolHireState,
+) {
   const tab = ref('')
   const pageRange = ref('')
   const showsPaperBorder = ref(false)
@@ -37,12 +43,15 @@ export function useReportView(month: MonthState, settings: PrintSettingsState) {
       month.report?.dataSourceMode ?? month.displayedRun?.dataSourceMode ?? month.dataSourceMode,
   )
   const salarySource = computed(() => resolveSalaryPrintSource(mode.value, month))
-  const sheets = computed(() => month.report?.sheets.map(normalizeReportSheet) ?? [])
-  const tabs = computed(() =>
-    month.report ? reportTabs(sheets.value, salarySource.value && mode.value) : [],
-  )
+  const sheets = computed(() => schoolHire.sheets.map(normalizeReportSheet))
+  const tabs = computed(() => [
+    ...reportTabs(sheets.value, month.report && salarySource.value && mode.value),
+    ...(schoolHire.selected ? [SCHOOL_HIRE_TAB] : []),
+  ])
+  const isSchoolHireTab = computed(() => tab.value === SCHOOL_HIRE_TAB)
   const isPreviewTab = computed(
-    () => isSalaryTab(tab.value) || PAGINATED_REPORT_TABS.includes(tab.value),
+    () =>
+      isSalaryTab(tab.value) || isSchoolHireTab.value || PAGINATED_REPORT_TABS.includes(tab.value),
   )
   const layout = computed(() => ({ paper: settings.paper, printProfiles: settings.printProfiles }))
   /** As text, so that what is only worked out again does not count as a change. */
@@ -52,7 +61,7 @@ export function useReportView(month: MonthState, settings: PrintSettingsState) {
     [() => month.report, tabs],
     ([report], [formerReport]) => {
       if (report !== formerReport || !tabs.value.includes(tab.value))
-        tab.value = tabs.value[0] ?? ''
+        tab.value = tabs.value.at(report ? 0 : -1) ?? ''
     },
     { flush: 'sync' },
   )
@@ -72,7 +81,10 @@ export function useReportView(month: MonthState, settings: PrintSettingsState) {
       const job = salaryJob()
       return job && { ...job, onlySheetCandidates: salarySheetCandidates(name) }
     }
-    const extraSheets = buildExtraPrintSheets(sheets.value, [name])
+    const extraSheets =
+      name === SCHOOL_HIRE_TAB
+        ? [schoolHire.printSheet ?? []].flat()
+        : buildExtraPrintSheets(sheets.value, [name])
     if (!extraSheets.length) throw new Error('当前报表没有可打印的内容')
     return { salaryWorkbookPath: '', extraSheetsOnly: true, extraSheets, ...layout.value }
   }
@@ -96,12 +108,15 @@ export function useReportView(month: MonthState, settings: PrintSettingsState) {
   }
 
   async function readPreview() {
+    if (isSchoolHireTab.value) await schoolHire.loadPrintSheet()
     const job = jobOfTab(tab.value)
     if (!job) throw new Error('没有可预览的工资表源文件')
     return callInBackground(salaryApi.getSalaryWorkbookHtml, job)
   }
 
-  watch([tab, sheets, layoutAndSource], () => loadSalaryPreview(PREVIEW_DELAY_MS))
+  watch([tab, sheets, layoutAndSource, () => schoolHire.selected?.id], () =>
+    loadSalaryPreview(PREVIEW_DELAY_MS),
+  )
 
   /** How many printed pages are attached to the salary voucher; absent until measured. */
   const attachmentPages = ref<number>()
@@ -114,6 +129,8 @@ export function useReportView(month: MonthState, settings: PrintSettingsState) {
     const isValid = () =>
       isLatest() && measured[0] === sheets.value && measured[1] === layoutAndSource.value
     attachmentPages.value = undefined
+    // The school-hired vouchers alone carry their own count.
+    if (!month.report) return true
     const job = salaryJob([RETIRED_HOUSING_TAB])
     if (!job) throw new Error('没有可统计附件页数的工资表源文件')
     try {
@@ -161,6 +178,7 @@ export function useReportView(month: MonthState, settings: PrintSettingsState) {
     tab,
     sheet: computed(() => sheets.value.find(({ name }) => name === tab.value)),
     isPreviewTab,
+    isSchoolHireTab,
     preview,
     attachmentPages,
     pageRange,

@@ -107,12 +107,12 @@ export async function openPath(path: string, refusal = '无法打开'): Promise<
 }
 
 /** Like `useDeed`, but `runId` tells whose button is busy; those of other runs stay usable. */
-export function useRunDeed(
+export function useRunDeed<Run extends { id: number } = MonthlyPayrollRunListItem>(
   fallback: string,
-  work: (run: MonthlyPayrollRunListItem) => Promise<unknown>,
+  work: (run: Run) => Promise<unknown>,
 ) {
   const runId = ref<number>()
-  async function start(run: MonthlyPayrollRunListItem): Promise<void> {
+  async function start(run: Run): Promise<void> {
     if (runId.value === run.id) return
     runId.value = run.id
     try {
