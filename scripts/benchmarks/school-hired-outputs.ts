@@ -14,7 +14,10 @@ for (let month = 0; month < 120; month++) {
   const day = new Date(2015, month)
   const period = payrollPeriodKey(periodOfDate(day))
   const { periodId } = storeSchoolHiredMonth(db, period, inventSchoolHiredStaff(100))
-  const snapshot = buildTemporaryPayrollOutputSnapshot(getTemporaryPayrollLedgerView(db, { period }), day)
+  const snapshot = buildTemporaryPayrollOutputSnapshot(
+    getTemporaryPayrollLedgerView(db, { period }),
+    day,
+  )
   insertRow(db, 'temporary_payroll_outputs', {
     period_id: periodId,
     kind: 'ledger-excel',
@@ -25,6 +28,9 @@ for (let month = 0; month < 120; month++) {
 
 const ratio = await ratioOf(
   () => listTemporaryPayrollOutputs(db),
-  () => db.all('SELECT report_json AS json FROM temporary_payroll_outputs').map(({ json }) => JSON.parse(String(json))),
+  () =>
+    db
+      .all('SELECT report_json AS json FROM temporary_payroll_outputs')
+      .map(({ json }) => JSON.parse(String(json))),
 )
 report('list ten years of packages of 100 people / select and parse their snapshots', ratio, 2)
