@@ -31,3 +31,10 @@ export function withoutReservedSigns(name: string): string {
 export function withSingleBlanks(value: unknown): string {
   return toTrimmedText(value).replace(/\s+/g, ' ')
 }
+
+/** Codes are compared by their letters and digits alone. */
+export function codeForm(code: unknown): string {
+  return toTrimmedText(code)
+    .replace(/[^0-9a-z]/gi, '')
+    .toUpperCase()
+}

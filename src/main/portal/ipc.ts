@@ -1,12 +1,23 @@
-import { requests } from '../../shared/requests/index.ts'
+import { groupedRequests, requests } from '../../shared/requests/index.ts'
 import { shell } from '../app/environment.ts'
 import { handle } from '../app/requests/index.ts'
+import { withData } from '../reimbursement/index.ts'
 import { drainAllFrames, execInAllFrames } from './frames.ts'
 import { computeLocalSalarySummary } from './local-summary.ts'
 import { readInsuranceFile, readVoucherFile } from './push-files.ts'
+import {
+  exportRuleLibraryToFile,
+  importRuleLibraryFromFile,
+  loadAutoVoucherGenerateRules,
+  loadUnifiedRuleLibrary,
+  loadVoucherCheckRules,
+  resetUnifiedRuleLibrary,
+  saveUnifiedRuleLibrary,
+} from './rule-library.ts'
 import { closeAllWebviews, closeWebview, openWebview, portalWebview, webview } from './views.ts'
 
 export function registerIntegrationIpc() {
+  registerRuleLibraryIpc()
   handle(requests.openWebview, openWebview)
   handle(requests.loadWebview, (id) => webview(id).load())
   handle(requests.showWebview, (id, size) => webview(id).show(size))
@@ -22,6 +33,19 @@ export function registerIntegrationIpc() {
   handle(requests.readVoucherXlsx, ({ filePath }) => readVoucherFile(filePath))
   handle(requests.parseInsuranceImportXlsx, ({ filePath }) => readInsuranceFile(filePath))
   handle(requests.getSalaryQuotaMatchLocalSummary, computeLocalSalarySummary)
+}
+
+function registerRuleLibraryIpc() {
+  handle(requests.getRuleLibrary, loadUnifiedRuleLibrary)
+  handle(requests.setRuleLibrary, saveUnifiedRuleLibrary)
+  handle(requests.resetRuleLibrary, resetUnifiedRuleLibrary)
+  handle(requests.exportRuleLibrary, exportRuleLibraryToFile)
+  handle(requests.importRuleLibrary, importRuleLibraryFromFile)
+  handle(requests.getVoucherCheckRuleLibrary, loadVoucherCheckRules)
+  handle(
+    groupedRequests.settings.getAutoVoucherGenerateRuleLibrary,
+    withData(loadAutoVoucherGenerateRules),
+  )
 }
 
 async function openInSystemBrowser(address: string) {

@@ -14,9 +14,6 @@ const NOT_SERVED_YET: Record<string, string[]> = {
     'native-recorder-stop',
     'save-recording',
   ],
-  'reimbursement:settings': ['getAutoVoucherGenerateRuleLibrary'],
-  'rule-library': ['export', 'get', 'import', 'reset', 'set'],
-  'voucher-check-rules': ['get'],
 }
 
 test('every request is answered or known to come later', () => {

@@ -13,5 +13,6 @@ export function isPlaceholderAddress(address: string): boolean {
 export const ADDING_PATHS = {
   payments: '/pay-voucher-server/grp/fes/pay/raw/savePayRawData',
   voucher: '/gld-account-server/importAccount/gl_import_file_json',
+  generatedVouchers: '/gld-account-server/generate/insertVoucherDTOList',
   backpay: '/sal-salary-pro-server/AddSalExcelController/imp_jsbfExcel',
 }

@@ -5,6 +5,8 @@ import type {
 } from '../portal/frames.ts'
 import type { LocalSalarySummary } from '../portal/local-summary.ts'
 import type { InsuranceFileReadResult, VoucherFileReadResult } from '../portal/push-files.ts'
+import type { VoucherCheckRuleLibrary } from '../portal/rules/check-rules.ts'
+import type { RuleLibraryFileResult, UnifiedRuleLibrary } from '../portal/rules/library.ts'
 import { type LaterRequest, request } from './request.ts'
 
 export const portalRequests = {
@@ -133,35 +135,35 @@ export const portalRequests = {
     { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
     (filePath) => [{ filePath }],
   ),
-  getVoucherCheckRuleLibrary: request<LaterRequest>('voucher-check-rules:get', {
+  getVoucherCheckRuleLibrary: request<() => VoucherCheckRuleLibrary>('voucher-check-rules:get', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  getRuleLibrary: request<LaterRequest>('rule-library:get', {
+  getRuleLibrary: request<() => UnifiedRuleLibrary>('rule-library:get', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  setRuleLibrary: request<LaterRequest>('rule-library:set', {
+  setRuleLibrary: request<(library: UnifiedRuleLibrary) => UnifiedRuleLibrary>('rule-library:set', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  resetRuleLibrary: request<LaterRequest>('rule-library:reset', {
+  resetRuleLibrary: request<() => UnifiedRuleLibrary>('rule-library:reset', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  exportRuleLibrary: request<LaterRequest>('rule-library:export', {
+  exportRuleLibrary: request<() => RuleLibraryFileResult>('rule-library:export', {
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,
     sensitiveLevel: 'restricted',
   }),
-  importRuleLibrary: request<LaterRequest>('rule-library:import', {
+  importRuleLibrary: request<() => RuleLibraryFileResult>('rule-library:import', {
     module: 'payroll',
     permission: 'payroll.edit',
     audit: true,

@@ -1,3 +1,4 @@
+import type { AutoVoucherGenerateRuleLibrary } from '../portal/rules/generation-rules.ts'
 import type { Printer, PrintOptions } from '../print/printers.ts'
 import type {
   ArchivedInvoiceFilter,
@@ -30,7 +31,7 @@ import type {
   TableQuery,
   TableRow,
 } from '../reimbursement/tables.ts'
-import { type LaterRequest, request } from './request.ts'
+import { request } from './request.ts'
 
 export const reimbursementGroups = {
   import: {
@@ -166,7 +167,7 @@ export const reimbursementGroups = {
         sensitiveLevel: 'internal',
       },
     ),
-    getAutoVoucherGenerateRuleLibrary: request<LaterRequest>(
+    getAutoVoucherGenerateRuleLibrary: request<() => DataEnvelope<AutoVoucherGenerateRuleLibrary>>(
       'reimbursement:settings:getAutoVoucherGenerateRuleLibrary',
       { module: 'core', permission: 'core.write', audit: true, sensitiveLevel: 'sensitive' },
     ),

@@ -24,7 +24,7 @@ export interface Route<State> {
   /** Exactly these parameters, `menuid` among them. */
   query?: Fields
   /** A route with a body takes POST, any other GET. Without `fields` the route checks them itself. */
-  body?: { type: 'json' | 'form' | 'multipart'; fields?: Fields }
+  body?: { type: 'json' | 'form' | 'multipart'; fields?: Fields; isEmpty?: boolean }
   /** Needs no login. */
   isPublic?: boolean
   /** Anything but a `Response` is sent as JSON. An error refuses the request and fails the test. */

@@ -19,7 +19,12 @@ export async function readStrictly(route: Route<never>, request: IncomingMessage
   const { type, fields } = route.body
   const contentType = request.headers['content-type'] ?? ''
   assert.match(contentType, CONTENT_TYPES[type], 'wrong content type')
-  const sent = new Response(await buffer(request), { headers: { 'content-type': contentType } })
+  const bytes = await buffer(request)
+  if (route.body.isEmpty) {
+    assert.equal(bytes.length, 0, 'takes no body')
+    return { query, body: {} }
+  }
+  const sent = new Response(bytes, { headers: { 'content-type': contentType } })
   const body = type === 'json' ? await sent.json() : Object.fromEntries(await sent.formData())
   if (fields) assertFields(body, fields)
   return { query, body }

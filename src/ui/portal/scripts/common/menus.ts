@@ -6,4 +6,6 @@ export const MENU_IDS = {
   directPayExternalData: '1a4a2a50831b467088f25dbbf13d5453',
   ledgerImport: '227b6262406c4afb836d98abe98d4f85',
   voucherGeneration: 'a5c71d37157b4b2e9d68a701caf0e6e9',
+  balanceBook: 'eb140b8e27464d06872c8c504d9d57f0',
+  paymentNotices: 'de9660ff1c014ce99acc783482a128e3',
 }

@@ -1,16 +1,11 @@
 import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
-import { withoutBlanks } from '../../../../shared/text.ts'
+import { codeForm, withoutBlanks } from '../../../../shared/text.ts'
 
 export interface AccountSet {
   id: string
   /** The portal gives a set up to two. */
   codes: string[]
   name: string
-}
-
-/** Codes are compared by their letters and digits alone. */
-export function codeForm(code: string): string {
-  return code.replace(/[^0-9a-z]/gi, '').toUpperCase()
 }
 
 export function joinCodeAndName(code: string, name: string): string {

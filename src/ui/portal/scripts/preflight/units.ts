@@ -1,9 +1,9 @@
 /** Whether the login reaches the unit of the settings. An empty name or code matches nothing. */
 
 import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
-import { withoutBlanks } from '../../../../shared/text.ts'
+import { codeForm, withoutBlanks } from '../../../../shared/text.ts'
 import { type Agency, agencyLabel } from '../common/agencies.ts'
-import { codeForm, joinCodeAndName } from '../common/units.ts'
+import { joinCodeAndName } from '../common/units.ts'
 
 export interface PreflightAgency extends Agency {
   /** Taken from the login itself, for want of a list. */

@@ -1,5 +1,5 @@
+import { codeForm } from '../../../../shared/text.ts'
 import { type Agency, agencyLabel } from '../common/agencies.ts'
-import { codeForm } from '../common/units.ts'
 
 /** The one agency that the code, or else the name, picks; all of them when neither is given. */
 export function filterAgencies(agencies: Agency[], code: string, name: string): Agency[] {

@@ -1,6 +1,6 @@
 /** The unit and the open batch that a salary file goes into. */
 
-import { messageOf, withoutBlanks } from '../../../../shared/text.ts'
+import { codeForm, messageOf, withoutBlanks } from '../../../../shared/text.ts'
 import {
   AGENCY_LIST_PATH,
   type Agency,
@@ -13,7 +13,6 @@ import { MENU_IDS } from '../common/menus.ts'
 import { postJson, readAnswer, request } from '../common/requests.ts'
 import { CODED_BATCHES_PATH, SALARY_BATCHES_PATH } from '../common/salary-module.ts'
 import type { Reporter } from '../common/status.ts'
-import { codeForm } from '../common/units.ts'
 
 export const SALARY_MENU = `menuid=${MENU_IDS.salary}`
 

@@ -1,0 +1,80 @@
+/** 自动生成凭证 on the portal's page of waiting bills. */
+
+import type { AutoVoucherGenerateRuleLibrary } from '../../../../shared/portal/rules/generation-rules.ts'
+import { messageOf } from '../../../../shared/text.ts'
+import { reachableDocuments, topWindow } from '../common/frames.ts'
+import { createReporter } from '../common/status.ts'
+import { globalsOf, INSTALLED, installTool } from '../common/tool.ts'
+import { isVoucherGeneratedPage, placeButton } from './page.ts'
+import { generateVouchers } from './run.ts'
+
+const MARKER = '[ruzezav-auto-voucher-generate]'
+const STATUS_ID = 'ruzezav-auto-voucher-generate-status'
+/** On the top window, for the copies of all frames and versions: the documents that a run needs. */
+const RUN_GLOBAL = '__ruzezavAutoVoucherGenerateRun'
+
+interface Inputs {
+  autoStart?: boolean
+  /** Absent when it could not be read. The built-in rules would book under wrong classifications. */
+  ruleLibrary?: AutoVoucherGenerateRuleLibrary
+}
+
+export default function installAutoVoucherGenerate({ autoStart = false, ruleLibrary }: Inputs) {
+  function injectButtons() {
+    for (const page of reachableDocuments())
+      placeButton(page, isRunning(), () => startAutoGenerate(page))
+  }
+
+  async function startAutoGenerate(page = findPage()) {
+    if (isRunning()) {
+      alert('自动生成凭证正在运行，请等待当前任务完成。')
+      return { ok: false, reason: 'running' }
+    }
+    const run = [document, page]
+    const globals = globalsOf(topWindow())
+    globals[RUN_GLOBAL] = run
+    try {
+      injectButtons()
+      return await runReported(page, ruleLibrary)
+    } finally {
+      if (globals[RUN_GLOBAL] === run) delete globals[RUN_GLOBAL]
+      injectButtons()
+    }
+  }
+
+  const tool = installTool({
+    recordGlobal: '__ruzezavAutoVoucherGenerate',
+    timerGlobal: '__ruzezavAutoVoucherGenerateTimer',
+    version: `20260621-auto-voucher-generate-direct-pay-${ruleLibrary?.updatedAt ?? 'default'}`,
+    intervalMs: 1200,
+    hasTimerInTopFrameOnly: true,
+    reinstalls: autoStart,
+    create: () => ({ injectButtons, startAutoGenerate }),
+  })
+  return autoStart ? tool.startAutoGenerate() : INSTALLED
+}
+
+/** A run ends with its frame or its page, and then has no chance to say so. */
+function isRunning(): boolean {
+  const run = globalsOf(topWindow())[RUN_GLOBAL] as Document[] | undefined
+  return run?.every((page) => page.defaultView) ?? false
+}
+
+function findPage(): Document {
+  return reachableDocuments().find(isVoucherGeneratedPage) ?? document
+}
+
+async function runReported(page: Document, library?: AutoVoucherGenerateRuleLibrary) {
+  const reporter = createReporter(MARKER, { id: STATUS_ID, page })
+  try {
+    if (!library)
+      throw new Error('没有读取到自动生成凭证规则，未生成任何凭证。请刷新一体化页面后重试。')
+    return await generateVouchers(page, library, reporter)
+  } catch (error) {
+    const reason = messageOf(error)
+    reporter.status(`自动生成凭证失败：${reason}`, 'err')
+    reporter.hideLater(15_000)
+    console.error(MARKER, error)
+    return { ok: false, reason }
+  }
+}
