@@ -11,7 +11,7 @@ export type Fields = Record<
 
 export interface Call {
   readonly query: Record<string, string>
-  /** Of a multipart body, an uploaded file is a `File`. */
+  /** Of a multipart body, an uploaded file is a `File`, and a name that comes twice a list. */
   // biome-ignore lint/suspicious/noExplicitAny: the route's fields have checked it
   readonly body: Record<string, any>
   readonly school: School
@@ -32,8 +32,8 @@ export interface Route<State> {
 }
 
 export interface Area<State = unknown> {
-  /** Its entries in the portal's menu; each opens a page in the frame beside it. */
-  menus?: { text: string; address: string }[]
+  /** Its entries in the portal's menu; each opens a page in the frame beside it, and may be folded `under` others. */
+  menus?: { text: string; address: string; under?: string[] }[]
   /** What it holds at the start. Tests read and change it through `portal.of(area)`. */
   invent(school: School): State
   routes: Route<State>[]

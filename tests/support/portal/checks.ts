@@ -25,7 +25,7 @@ export async function readStrictly(route: Route<never>, request: IncomingMessage
     return { query, body: {} }
   }
   const sent = new Response(bytes, { headers: { 'content-type': contentType } })
-  const body = type === 'json' ? await sent.json() : Object.fromEntries(await sent.formData())
+  const body = type === 'json' ? await sent.json() : fieldsOfForm(await sent.formData())
   if (fields) assertFields(body, fields)
   return { query, body }
 }
@@ -35,6 +35,12 @@ export function assertFields(sent: Record<string, unknown>, fields: Fields) {
   assert.ok(!unknown.length, `unknown fields: ${unknown}`)
   for (const [name, expected] of Object.entries(fields))
     assert.ok(fits(sent[name], expected), `wrong ${name}: ${JSON.stringify(sent[name])}`)
+}
+
+function fieldsOfForm(form: FormData) {
+  const valueUnder = (name: string) =>
+    form.getAll(name).length > 1 ? form.getAll(name) : form.get(name)
+  return Object.fromEntries([...form.keys()].map((name) => [name, valueUnder(name)]))
 }
 
 function fits(value: unknown, expected: Fields[string]) {

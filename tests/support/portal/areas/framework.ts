@@ -28,6 +28,13 @@ export function loginPage(): Response {
   )
 }
 
+function menuEntry({ text, address, under = [] }: Framework['menus'][number]): string {
+  return under.reduceRight(
+    (inner, title) => `<details><summary>${title}</summary>${inner}</details>`,
+    `<div><a href="${address}" target="work">${text}</a></div>`,
+  )
+}
+
 export const framework = defineArea<Framework>({
   invent: ({ unit }) => ({
     logins: new Set(),
@@ -68,7 +75,7 @@ export const framework = defineArea<Framework>({
           '菜单',
           `<div style="display: flex; height: calc(100vh - 24px)">
             <nav style="width: 150px">
-              ${menus.map(({ text, address }) => `<div><a href="${address}" target="work">${text}</a></div>`).join('')}
+              ${menus.map(menuEntry).join('')}
             </nav>
             <iframe name="work" style="flex: 1"></iframe>
           </div>`,

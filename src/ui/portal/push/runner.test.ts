@@ -1,0 +1,311 @@
+/** The runner with the real scripts in a real view, but without its own pauses. */
+
+import assert from 'node:assert/strict'
+import { after, beforeEach, test } from 'node:test'
+import { bundleScript } from '../../../../scripts/portal-scripts.ts'
+import { startTestCore } from '../../../../tests/support/core.ts'
+import { framework } from '../../../../tests/support/portal/areas/framework.ts'
+import { payments } from '../../../../tests/support/portal/areas/payments.ts'
+import { salaryImport } from '../../../../tests/support/portal/areas/salary-import.ts'
+import { REVIEW_PAGE, salaryReview } from '../../../../tests/support/portal/areas/salary-review.ts'
+import { voucherImport } from '../../../../tests/support/portal/areas/voucher-import.ts'
+import { openView } from '../../../../tests/support/portal/driving.ts'
+import { type Mishap, startTestPortal } from '../../../../tests/support/portal/index.ts'
+import { SCHOOL_UNIT } from '../../../../tests/support/school.ts'
+import { workbookBytes } from '../../../../tests/support/workbooks.ts'
+import { VOUCHER_IMPORT_COLUMNS } from '../../../shared/payroll/voucher-line.ts'
+import { insuranceRecordsOf } from '../../../shared/portal/push-files.ts'
+import type {
+  PortalPushItem,
+  PortalPushPipelineRequest,
+} from '../../../shared/portal/push-items.ts'
+import { runPortalPushQueue } from './runner.ts'
+import type { PushBundles } from './scripts.ts'
+import type { PushSurroundings } from './surroundings.ts'
+
+const portal = await startTestPortal()
+const core = await startTestCore({ env: { PAYROLL_PORTAL_HOST: portal.host } })
+after(async () => {
+  await core.stop()
+  await portal.stop()
+})
+await core.login()
+const view = await openView(core, `${portal.origin}/portal/login`)
+await view.logIn()
+
+const bundles = {} as PushBundles
+for (const name of [
+  'diagnosis',
+  'payments',
+  'preflight',
+  'salary-import',
+  'send-review',
+  'voucher',
+] as const)
+  bundles[name] = await bundleScript(`${import.meta.dirname}/../scripts/${name}/main.ts`)
+
+const { unitImportCode, unitFullName } = SCHOOL_UNIT
+const payment = [
+  unitImportCode,
+  unitFullName,
+  '30108',
+  '养老保险',
+  '',
+  1200,
+  '社保中心',
+  '农商行',
+  '62001',
+]
+const records = insuranceRecordsOf([[], payment, [' '], payment])
+const label = `2025-03 ${unitFullName}`
+const line = ['2025-03-31', '记账', 1, '1002', '银行存款', 5, 5]
+const backpayRows = [
+  ['证件号码', '月份', '姓名', '工资类别', '业务年度'],
+  ['1', 3, '甲', '事业', 2025],
+]
+const voucher = {
+  kind: 'voucher',
+  label,
+  fileName: '凭证.xlsx',
+  fileBase64: workbookBytes({ 凭证: [[...VOUCHER_IMPORT_COLUMNS], line] }).toString('base64'),
+  targetUnitFullName: unitFullName,
+  targetUnitImportCode: unitImportCode,
+} as const
+const backpay = {
+  kind: 'salary-system-import',
+  mode: 'backpay',
+  fileKind: 'backpay',
+  label,
+  runId: 1,
+  pushTarget: 'salary',
+  fileName: '补发.xls',
+  fileBase64: workbookBytes({ 补发工资: backpayRows }, 'xls').toString('base64'),
+  fileSize: 1,
+  batchCode: '001',
+  salaryType: '事业',
+} as const
+const insurance = { kind: 'insurance', label, runId: 1, pushTarget: 'insurance', records } as const
+const batch = {
+  batchNo: 'B1',
+  importPath: '',
+  regenerated: false,
+  importFileHash: '',
+  recordCount: 2,
+}
+const fullAuto = { mode: 'full-auto', label, runId: 1, month: 3, skipSendReview: false } as const
+
+const heldPayments = () => portal.of(payments).rows.length / 2
+const heldVouchers = () => portal.of(voucherImport).lines.length
+const heldBackpay = () => portal.of(salaryImport).backpay.length
+
+let timeLimit = Promise.withResolvers<never>()
+
+beforeEach(() => {
+  portal.behave()
+  portal.of(payments).rows = []
+  portal.of(voucherImport).lines = []
+  portal.of(salaryImport).backpay = []
+})
+
+interface PushOptions {
+  request?: PortalPushPipelineRequest
+  actualPayTotal?: number
+  /** What the core answers to its first write-backs. */
+  refusals?: string[]
+}
+
+/** Answers what was written back, and the boxes that were shown. */
+async function push(
+  items: PortalPushItem[],
+  { request, actualPayTotal, refusals = [] }: PushOptions = {},
+) {
+  const written: string[] = []
+  const alerts: string[] = []
+  async function write(text: string) {
+    if (refusals.length) throw new Error(refusals.shift())
+    written.push(text)
+    return { success: true } as never
+  }
+  timeLimit = Promise.withResolvers()
+  const around: PushSurroundings = {
+    core: {
+      getUnitSettings: async () => SCHOOL_UNIT,
+      getSalaryQuotaMatchLocalSummary: async () => ({ ok: true, actualPayTotal }) as never,
+      updateMonthlyPayrollPushStatus: (_id, target, status) => write(`${target} ${status}`),
+      updateMonthlyPayrollReviewStatus: (_id, status) => write(`review ${status}`),
+      recordMonthlyPayrollPushFileResult: (_id, { outcome }) => write(`file ${outcome}`),
+      setTemporaryPayrollVoucherPush: ({ status }) => write(`hired ${status}`),
+      markBatchImportPushResult: ({ message }) => write(`batch ${message}`),
+    },
+    bundles,
+    waitForView: async () => ({
+      address: '',
+      isReady: async () => true,
+      run: view.run,
+      async reload() {
+        timeLimit = Promise.withResolvers()
+        await view.go('/portal/home')
+      },
+    }),
+    wait: async () => {},
+    withTimeout: (work) => Promise.race([work, timeLimit.promise]),
+    progress: { total: 0, done: 0, label: '' },
+    log() {},
+    relayedLabels: new Set(),
+    toast() {},
+    alert: (_kind, _title, message) => void alerts.push(message),
+  }
+  await runPortalPushQueue(around, items, request)
+  return { written, said: alerts.join('\n') }
+}
+
+const kinds: [PortalPushItem, path: string, held: () => number][] = [
+  [insurance, 'savePayRawData', heldPayments],
+  [{ kind: 'direct-pay', label, records, ...batch }, 'savePayRawData', heldPayments],
+  [voucher, 'gl_import_file_json', heldVouchers],
+  [backpay, 'imp_jsbfExcel', heldBackpay],
+]
+const mishaps: Mishap['answer'][] = [
+  'drop',
+  'half',
+  408,
+  502,
+  'login-page',
+  { success: false },
+  'hang',
+]
+for (const answer of mishaps)
+  for (const [item, path, held] of kinds)
+    test(`${item.kind} that is stored and answered with ${JSON.stringify(answer)} is held once`, async () => {
+      // The browser would send it again on each of these connections.
+      await view.run(
+        `Promise.all([1, 2, 3, 4].map((n) => fetch('/new-framework-engin2/userAcctSets?time=' + n).then((r) => r.text())))`,
+      )
+      const sentBefore = portal.received(path).length
+      const runOutOfTime = () => Boolean(setTimeout(timeLimit.reject, 0, new Error('超时')))
+      portal.misbehave(path, {
+        answer,
+        isStored: true,
+        when: answer === 'hang' ? runOutOfTime : undefined,
+      })
+      const { said, written } = await push([item])
+      assert.deepEqual([held(), portal.received(path).length - sentBefore], [1, 1])
+      assert.match(said, /已停止自动重试|为防止重复累加已停止|是否已收到无法确认/)
+      if (item === backpay)
+        assert.deepEqual(written, ['salary queued', 'file unknown', 'salary failed'])
+      if (item.kind === 'direct-pay') assert.match(written.join(), /^batch 报账推送结果不明（/)
+      if (item === insurance && answer === 502)
+        assert.match(
+          said,
+          /保险推送结果不明（savePayRawData HTTP 502），已停止自动重试。请到一体化「直接支付外部数据」核对是否已有这 2 条，确认没有再手动重推，避免重复支付/,
+        )
+    })
+
+for (const [item, path, held] of kinds)
+  test(`${item.kind} that is clearly refused is tried again`, async () => {
+    portal.misbehave(path, { answer: { status_code: '9999', reason: '系统忙' }, times: 2 })
+    assert.deepEqual([(await push([item])).said, held()], ['', 1])
+  })
+
+test('back pay answered with 404 goes again under the next field name', async () => {
+  portal.misbehave('imp_jsbfExcel', { answer: 404, times: 1 })
+  assert.deepEqual((await push([backpay])).written, [
+    'salary queued',
+    'file success',
+    'salary success',
+  ])
+  assert.ok(portal.received('imp_jsbfExcel').at(-1)?.body.file)
+})
+
+test('a failed salary file is tried three times, and the back pay after it goes as "queued"', async () => {
+  portal.misbehave('sal_imp', { answer: 'drop' })
+  const { written, said } = await push([
+    { ...backpay, mode: 'salary', fileKind: 'salary', month: '3' },
+    backpay,
+  ])
+  assert.equal(
+    written.join(),
+    'salary queued,file failed,file failed,file failed,salary failed,salary queued,file success,salary failed',
+  )
+  assert.match(said, /^成功 1 项：补发工资\n\n失败 1 项：\n· 工资：工资导入失败：/)
+})
+
+test('a step waits for a busy core, and is not sent unless "queued" is stored', async () => {
+  assert.deepEqual((await push([insurance], { refusals: ['磁盘已满'] })).written, [
+    'insurance failed',
+  ])
+  assert.equal(heldPayments(), 0)
+  const { written } = await push([insurance], {
+    refusals: Array(5).fill('正在同步数据，请等待完成后重试'),
+  })
+  assert.deepEqual([written, heldPayments()], [['insurance queued', 'insurance success'], 1])
+})
+
+test('a school-hired voucher has one attempt, in the unit’s own account set', async () => {
+  const hired = {
+    ...voucher,
+    label: '202503校聘工资',
+    schoolHireOutputId: 4,
+    schoolHireAttemptId: 'a',
+  }
+  const login = portal.of(framework)
+  login.accountSets.unshift({ id: 'S-0', agency_code: '101', text: '别的单位' })
+  login.accountSetId = 'S-0'
+  portal.misbehave('getImportModelList', { answer: 500 })
+  portal.misbehave('gl_import_file_json', { answer: 403, times: 1 })
+  assert.deepEqual((await push([hired])).written, ['hired queued', 'hired failed'])
+  assert.deepEqual((await push([hired])).written, ['hired queued', 'hired success'])
+  assert.deepEqual(
+    portal.of(voucherImport).lines.map(({ setId }) => setId),
+    ['S-1'],
+  )
+})
+
+test('the payment page is also reached through the menu', async () => {
+  const inputs = { kind: 'insurance', records: [], openOnly: true, menuOnly: true }
+  assert.partialDeepStrictEqual(await view.runEntry('payments/main.ts', inputs), {
+    ok: true,
+    opened: true,
+  })
+})
+
+test('the salary goes to review only within a cent of the unit’s own total', async () => {
+  const rows = portal.of(salaryReview)
+  rows.splice(
+    0,
+    rows.length,
+    { id: 1, batchId: '1', idCard: '', netPay: 10_000 },
+    { id: 2, batchId: '2', idCard: '', netPay: 1200 },
+  )
+  const stopped = await push([], { request: fullAuto, actualPayTotal: 11_200.02 })
+  assert.match(stopped.said, /差额：-0\.02$/)
+  assert.deepEqual(portal.received('reCalculateSalaryNew'), [])
+  const sent = await push([], { request: fullAuto, actualPayTotal: 11_200.01 })
+  assert.deepEqual(
+    [sent.written, rows.map(({ isSent }) => isSent)],
+    [['review success'], [true, true]],
+  )
+})
+
+test('the review page gets its two buttons once', async () => {
+  await view.go(REVIEW_PAGE)
+  await view.runEntry('send-review/main.ts', {})
+  await view.runEntry('send-review/main.ts', {})
+  assert.equal(
+    await view.run(`document.querySelectorAll('[id^=qinghe-auto-send-review]').length`),
+    2,
+  )
+})
+
+test('a foreign unit or a missing login stops 全部推送 before any status changes', async () => {
+  const foreign = {
+    ...insurance,
+    records: [{ ...records[0], agency_code: '550202', agency_code_name: '' }],
+  }
+  const refused = await push([foreign], { request: fullAuto })
+  assert.match(refused.said, /^保险导入文件中的单位与一体化匹配单位不一致，已停止推送\n550202\n/)
+  portal.of(framework).logins.clear()
+  const { said, written } = await push([insurance], { request: fullAuto })
+  assert.match(said, /^无法读取一体化单位列表，请确认已登录一体化系统/)
+  assert.deepEqual([refused.written, written, heldPayments()], [[], [], 0])
+})

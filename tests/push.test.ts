@@ -1,0 +1,133 @@
+/** From the buttons of the real window into the test portal, and back to the status tags. */
+
+import assert from 'node:assert/strict'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { startTestApp } from './support/app.ts'
+import { reimburseInvoices } from './support/invoices.ts'
+import { generateMonth, prepareMonth, SAMPLE_DAY } from './support/month.ts'
+import { payments } from './support/portal/areas/payments.ts'
+import { salaryImport } from './support/portal/areas/salary-import.ts'
+import { salaryReview } from './support/portal/areas/salary-review.ts'
+import { eventually, openPortalPage } from './support/portal/driving.ts'
+import { startTestPortal } from './support/portal/index.ts'
+import { centsOf } from './support/portal/uploads.ts'
+
+const portal = await startTestPortal()
+const app = await startTestApp({ now: SAMPLE_DAY, env: { PAYROLL_PORTAL_HOST: portal.host } })
+after(async () => {
+  await app.stop()
+  await portal.stop()
+})
+const { run, report } = await generateMonth(
+  app,
+  await prepareMonth(app, { mode: 'salary-workbook' }),
+)
+const { batchNo } = await reimburseInvoices(app, '2025-03-10', [{}])
+await app.request('auth:logout')
+await app.page.reload()
+
+const shown = (text: string | RegExp) => app.page.getByText(text).filter({ visible: true })
+const see = (text: string | RegExp) => shown(text).first().waitFor({ timeout: 90_000 })
+const press = (name: string) => app.page.getByRole('button', { name, exact: true }).last().click()
+const pushLog = () =>
+  readFileSync(join(app.instance.userDataRoot, '推送日志', 'push-2025-03-10.log'), 'utf8')
+const pendingPayments = () => portal.of(payments).rows
+
+await openPortalPage(app)
+// Toasts lie over the buttons, and stay for as long as the pointer rests on them.
+await app.page.addStyleTag({ content: '.el-message { pointer-events: none }' })
+
+test('全部推送 brings each file once and sends the salary to review, while the clerk is elsewhere', async () => {
+  await press('工资业务')
+  await press('全部推送')
+  await see('推送过程')
+  await press('工资业务')
+  await see('推送和自动送审完成')
+  for (const name of ['凭证', '保险', '工资']) await see(`${name} 已推送`)
+
+  const [voucher, ...others] = portal.received('gl_import_file_json')
+  assert.deepEqual(
+    [await voucher.body.file[0].bytes(), others],
+    [new Uint8Array(readFileSync(run.voucherImportPath as string)), []],
+  )
+  const { rows } = report.sheets.find(({ name }) => name === '保险导入') ?? assert.fail()
+  assert.equal(
+    centsOf(pendingPayments().map((row) => row.pay_sum_amt)),
+    centsOf(rows.map((row) => row[5])),
+  )
+  assert.equal(portal.of(salaryImport).backpay.length, 1)
+  assert.ok(portal.of(salaryReview).every(({ isSent }) => isSent))
+  assert.match(pushLog(), /凭证：完成.*补发工资：完成.*保险：完成/s)
+  assert.match(
+    pushLog(),
+    /^\[2025-03-10 [\d:]{8}\] #1 \[上传\]\[后台接口\] INFO .*工资：后台接口推送，无需跳转页面$/m,
+  )
+})
+
+test('back pay that is in the portal is left out of the next push', async () => {
+  await press('推送工资')
+  await see('工资已经推送过或标记为需要重推，继续会重新推送并覆盖原推送状态。')
+  await press('重新推送')
+  await see('补发工资（事业）未自动上传：')
+  await see(/没有可推送的文件|一体化推送完成/)
+  assert.equal(portal.received('imp_jsbfExcel').length, 1)
+})
+
+test('推送报账 ends on the card as 推送失败 or 已推送', async () => {
+  const countBefore = pendingPayments().length
+  portal.misbehave('savePayRawData', { answer: 502, times: 1 })
+  await press('报账业务')
+  await press('已报发票')
+  await see(`当前批次：${batchNo}`)
+  await press('推送报账')
+  await see('推送结果汇总')
+  await press('知道了')
+  await press('报账业务')
+  await see(/^推送失败$/)
+  await see('报账推送结果不明（savePayRawData HTTP 502）')
+
+  await press('推送报账')
+  await press('继续推送')
+  await see('✅ 报账已推送 1 条')
+  await press('报账业务')
+  await see(/^已推送$/)
+  assert.deepEqual(
+    pendingPayments()
+      .slice(countBefore)
+      .map((row) => row.pay_sum_amt),
+    ['100.00'],
+  )
+})
+
+test('after a power cut in the middle of a push, nothing goes again unasked', async () => {
+  await eventually(() => /报账：完成.*一体化推送完成/s.test(pushLog()))
+  const sentCount = portal.received('savePayRawData').length + 1
+  portal.misbehave('savePayRawData', { answer: 'hang', isStored: true })
+  await press('工资业务')
+  await press('推送保险')
+  await press('重新推送')
+  await eventually(() => portal.received('savePayRawData').length === sentCount)
+  await app.kill()
+  await app.restart()
+  await press('工资业务')
+  await press('全部推送')
+  await see('保险本月已经推送过或结果未确认，请先到一体化核对，确认没有再推送，避免重复。')
+  await press('取消')
+  assert.equal(portal.received('savePayRawData').length, sentCount)
+})
+
+test('the push files are read only from the business folders, and the log keeps no token', async () => {
+  const filePath = import.meta.filename
+  assert.match(
+    (await app.request('insurance-push:parse-xlsx', { filePath })).reason,
+    /^保险文件路径不在业务目录内/,
+  )
+  assert.match(
+    (await app.request('voucher-push:read-xlsx', { filePath })).reason,
+    /^凭证文件路径不在业务目录内/,
+  )
+  await app.request('push-log:append', '6200000000000000011 /home?token=abc123')
+  assert.match(pushLog(), /6200000000000000011 \/home\?token=\*\*\*$/m)
+})
