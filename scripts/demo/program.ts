@@ -6,9 +6,11 @@ import { useShell } from '../../src/main/app/environment.ts'
 import { ensureBusinessFolders, importFolderPath } from '../../src/main/app/instance/index.ts'
 import { startProgram } from '../../src/main/start/index.ts'
 import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
+import { formatLocalDate } from '../../src/shared/dates.ts'
 import { payrollPeriodKey, previousPayrollPeriod } from '../../src/shared/periods.ts'
 import { createShell } from '../../src/shell/index.ts'
 import { writeAssessmentFile, writeHousingAccounts } from '../../tests/support/adjustment-files.ts'
+import { sampleCapture, startCaptureCloud } from '../../tests/support/capture-cloud.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { writeInvoiceFiles } from '../../tests/support/invoice-files.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
@@ -29,6 +31,7 @@ const school = inventSchool(120, { year: today.getFullYear(), month: today.getMo
 // After a restore the program starts again, and finds its data.
 if (!existsSync(getDatabasePath())) await furnishDrive()
 await serveTravelRegistrations()
+await servePhoneCaptures()
 await startProgram(shell)
 
 async function furnishDrive() {
@@ -50,4 +53,14 @@ async function serveTravelRegistrations() {
   const names = school.people.slice(0, 9).map(({ name }) => name)
   const applications = inventRegistrations(names, payrollPeriodKey(school.period))
   Object.assign(process.env, (await startTravelService({ applications })).env)
+}
+
+async function servePhoneCaptures() {
+  const issue_date = formatLocalDate(today)
+  const { env } = await startCaptureCloud([
+    sampleCapture(1, { issue_date, account_subject: '办公费' }),
+    sampleCapture(2, { issue_date, reimburser_name: school.people[0].name }),
+    sampleCapture(3, { issue_date, status: 'buyer_mismatch', buyer_name: '澄阜县白鹭中学' }),
+  ])
+  Object.assign(process.env, env)
 }

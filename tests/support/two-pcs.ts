@@ -85,6 +85,7 @@ export async function assertEqualData(p: TestCore, q: TestCore) {
 export function contentOf(table: string, row: Record<string, unknown>): Record<string, unknown> {
   const isOwn = (column: string) =>
     OWN_COLUMNS.test(column) ||
+    (table === 'mobile_invoice_captures' && column === 'updated_at') ||
     (table === 'reimbursement_batch' && OWN_BATCH_COLUMNS.includes(column))
   return Object.fromEntries(Object.entries(row).filter(([column]) => !isOwn(column)))
 }

@@ -2,6 +2,7 @@ import { type InjectionKey, inject, provide } from 'vue'
 import { useBatchReimbursement } from './batch/reimbursing.ts'
 import { useInvoiceForm } from './form/form.ts'
 import { usePendingInvoiceFiles } from './pending/files.ts'
+import { usePhoneCaptures } from './phone/captures.ts'
 import { useInvoiceRegister } from './register.ts'
 
 type InvoicePage = ReturnType<typeof createInvoicePage>
@@ -20,9 +21,10 @@ export function useInvoicePage(): InvoicePage {
 }
 
 function createInvoicePage() {
-  const register = useInvoiceRegister()
+  const register = useInvoiceRegister((): Promise<void> => captures.reload())
+  const captures = usePhoneCaptures(register)
   const pending = usePendingInvoiceFiles()
   const form = useInvoiceForm(register, pending)
   const batch = useBatchReimbursement(register)
-  return { register, pending, form, batch }
+  return { register, pending, captures, form, batch }
 }

@@ -13,7 +13,7 @@ import { answerOf, quietly } from './requests.ts'
 export type InvoiceRegister = ReturnType<typeof useInvoiceRegister>
 
 /** Each read answers whether it succeeded; one that failed leaves what was there. */
-export function useInvoiceRegister() {
+export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
   /** Absent until the first search has succeeded. */
   const rows = shallowRef<StoredRow[]>()
   const loadFailure = ref('')
@@ -37,8 +37,10 @@ export function useInvoiceRegister() {
   })
 
   async function refresh({ keepsTicks = false } = {}): Promise<boolean> {
-    const reads = await Promise.all([loadBanks(), loadUnitName()])
-    return (await search({ keepsTicks })) && reads.every(Boolean)
+    const reads: boolean[] = await Promise.all([loadBanks(), loadUnitName()])
+    reads.push(await search({ keepsTicks }))
+    await afterRefresh()
+    return reads.every(Boolean)
   }
 
   async function search({ keepsTicks = false } = {}): Promise<boolean> {
