@@ -1,5 +1,6 @@
 /** What the buttons of the two rule lists do. */
 
+import { nextTick } from 'vue'
 import { fixedAssetRule } from '../../../shared/portal/rules/built-in-check-rules.ts'
 import type { VoucherCheckRule } from '../../../shared/portal/rules/check-rules.ts'
 import type {
@@ -68,6 +69,13 @@ export function blankAction(type: RuleAction['type']): RuleAction {
 export function markChanged(rule: AutoVoucherGenerateRule) {
   rule.userModified = true
   rule.updatedAt = new Date().toISOString()
+}
+
+/** The end of a list is mostly out of sight, and the button would seem to do nothing. */
+export async function appendRule<Rule>(rules: Rule[], rule: Rule, cards: Element | null) {
+  rules.push(rule)
+  await nextTick()
+  cards?.lastElementChild?.scrollIntoView({ block: 'nearest' })
 }
 
 /** Answers the copy, which stands right after the rule. */

@@ -29,7 +29,7 @@ export function inventBills() {
     pay_amt: amount,
     gov_exp_eco_code: gov,
     exp_eco_code: code,
-    exp_eco_name: `${code} ${name}`,
+    exp_eco_name: name,
   }))
 }
 
