@@ -36,7 +36,7 @@ export function integerToChineseCapital(number: number): string {
   return words || '零'
 }
 
-function groupsInWords(number: number): string {
+export function groupsInWords(number: number): string {
   if (number < 1e4) return integerToChineseCapital(number)
   const [size, unit] = number < 1e8 ? ([1e4, '万'] as const) : ([1e8, '亿'] as const)
   const rest = number % size
@@ -44,7 +44,7 @@ function groupsInWords(number: number): string {
   return groupsInWords(Math.floor(number / size)) + unit + restInWords
 }
 
-function centsInWords(cents: number) {
+export function centsInWords(cents: number) {
   if (!cents) return '整'
   const [jiao, fen] = [Math.floor(cents / 10), cents % 10]
   return (jiao ? `${DIGITS[jiao]}角` : '零') + (fen ? `${DIGITS[fen]}分` : '')

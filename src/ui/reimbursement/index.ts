@@ -7,7 +7,9 @@ export const ArchivedInvoiceList = defineAsyncComponent(
 export const BankAccountList = defineAsyncComponent(() => import('./BankAccountList.vue'))
 export const BatchPapers = defineAsyncComponent(() => import('./papers/BatchPapers.vue'))
 export const InvoiceFilePreview = defineAsyncComponent(() => import('./InvoiceFilePreview.vue'))
+export const PrinterChoice = defineAsyncComponent(() => import('./papers/PrinterChoice.vue'))
 export const ReportPaper = defineAsyncComponent(() => import('./papers/ReportPaper.vue'))
+export { watchBatchReverts } from './batch-reverts.ts'
 export { reasonOf, succeeds } from './failures.ts'
 export { openInvoiceFile } from './invoice-file.ts'
 export {

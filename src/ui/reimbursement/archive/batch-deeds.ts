@@ -5,6 +5,7 @@ import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
 import { api } from '../../bridge.ts'
 import { askForText, confirmDeed, showToast } from '../../kit/index.ts'
 import { handOverPush, pushQueue } from '../../portal/index.ts'
+import { notifyBatchReverted } from '../batch-reverts.ts'
 import { succeeds } from '../failures.ts'
 
 const PUSHED_WARNING =
@@ -57,6 +58,7 @@ export async function revertBatch(batchNo: string): Promise<void> {
   const { affected, wasPushed } = openEnvelope(
     await api.reimbursement.revertBatch(batchNo, typed),
   ).data
+  notifyBatchReverted()
   const done = `已撤销 ${affected} 条报账记录`
   if (!wasPushed) return showToast('success', done)
   showToast(

@@ -1,0 +1,5 @@
+import { defineAsyncComponent } from 'vue'
+
+export const TravelReimbursementList = defineAsyncComponent(
+  () => import('./TravelReimbursementList.vue'),
+)
