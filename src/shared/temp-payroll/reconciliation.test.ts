@@ -26,8 +26,18 @@ const cases: [name: string, rate: number, lines: SocialDeclarationRow[], blocker
   ['the derived amount explains the declaration', 5, declaration, /^$/],
   ['another rate', 4, declaration, /每人每月 4 元，而申报文件反算出 5 元/],
   ['no rate', 0, declaration, /是 0，无法推算/],
-  ['a line of a later month', 5, [...declaration, { ...declaration[0], periodStart: '2024-04', periodEnd: '2024-04' }], /^$/],
-  ['a line of several months', 5, [...declaration, { ...declaration[0], rowIndex: 9, periodStart: '2024-01' }], /^社保申报第9行期间不明确或跨期/],
+  [
+    'a line of a later month',
+    5,
+    [...declaration, { ...declaration[0], periodStart: '2024-04', periodEnd: '2024-04' }],
+    /^$/,
+  ],
+  [
+    'a line of several months',
+    5,
+    [...declaration, { ...declaration[0], rowIndex: 9, periodStart: '2024-01' }],
+    /^社保申报第9行期间不明确或跨期/,
+  ],
 ]
 for (const [name, largeMedicalRate, lines, blocker] of cases)
   test(`insurance check: ${name}`, () => {

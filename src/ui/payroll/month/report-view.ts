@@ -101,7 +101,12 @@ export function useReportView(
     previewTimer = setTimeout(async () => {
       const outcome = await readPreview().then(
         (html) => ({ html }),
-        (error) => ({ error: errorMessage(error, isSchoolHireTab.value ? '读取校聘报表失败' : '打印预览加载失败') }),
+        (error) => ({
+          error: errorMessage(
+            error,
+            isSchoolHireTab.value ? '读取校聘报表失败' : '打印预览加载失败',
+          ),
+        }),
       )
       if (isLatest()) Object.assign(preview, outcome, { isLoading: false })
     }, delayMs)
