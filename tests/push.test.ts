@@ -1,10 +1,11 @@
 /** From the buttons of the real window into the test portal, and back to the status tags. */
 
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
+import { salaryExportBytes } from './support/history.ts'
 import { reimburseInvoices } from './support/invoices.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { payments } from './support/portal/areas/payments.ts'
@@ -13,6 +14,7 @@ import { salaryReview } from './support/portal/areas/salary-review.ts'
 import { eventually, openPortalPage } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
 import { centsOf } from './support/portal/uploads.ts'
+import { inventSchool } from './support/school.ts'
 
 const portal = await startTestPortal()
 const app = await startTestApp({ now: SAMPLE_DAY, env: { PAYROLL_PORTAL_HOST: portal.host } })
@@ -20,10 +22,15 @@ after(async () => {
   await app.stop()
   await portal.stop()
 })
-const { run, report } = await generateMonth(
-  app,
-  await prepareMonth(app, { mode: 'salary-workbook' }),
-)
+const input = await prepareMonth(app)
+// Only what has changed since last month gets a salary file.
+const february = inventSchool(3, { year: 2025, month: 2 })
+february.rows.在职工资[0].岗位工资 = 1000
+const exported = join(app.root, '二月.xlsx')
+writeFileSync(exported, salaryExportBytes(february, '在职工资'))
+await app.queueDialogs([exported])
+await app.request('history-salary:import-files')
+const { run, report } = await generateMonth(app, input)
 const { batchNo } = await reimburseInvoices(app, '2025-03-10', [{}])
 await app.request('auth:logout')
 await app.page.reload()
@@ -57,7 +64,8 @@ test('全部推送 brings each file once and sends the salary to review, while t
     centsOf(pendingPayments().map((row) => row.pay_sum_amt)),
     centsOf(rows.map((row) => row[5])),
   )
-  assert.equal(portal.of(salaryImport).backpay.length, 1)
+  const { changes, backpay } = portal.of(salaryImport)
+  assert.deepEqual([portal.received('sal_imp').length, changes.size, backpay.length], [2, 2, 1])
   assert.ok(portal.of(salaryReview).every(({ isSent }) => isSent))
   assert.match(pushLog(), /凭证：完成.*补发工资：完成.*保险：完成/s)
   assert.match(
@@ -71,7 +79,7 @@ test('back pay that is in the portal is left out of the next push', async () => 
   await see('工资已经推送过或标记为需要重推，继续会重新推送并覆盖原推送状态。')
   await press('重新推送')
   await see('补发工资（事业）未自动上传：')
-  await see(/没有可推送的文件|一体化推送完成/)
+  await see('一体化推送完成：全部 2 项成功')
   assert.equal(portal.received('imp_jsbfExcel').length, 1)
 })
 

@@ -2,7 +2,7 @@
 
 import { onBeforeUnmount, type Ref, watch } from 'vue'
 import { api, salaryApi } from '../../bridge.ts'
-import { showNotice, showToast } from '../../kit/index.ts'
+import { callExclusively, showNotice, showToast } from '../../kit/index.ts'
 import { pushPipelineRequest, pushQueue, pushQueueRunning } from '../push-queue.ts'
 import { sleep, waitFor, withTimeout } from '../scripts/common/waiting.ts'
 import diagnosis from '../scripts/diagnosis/main.ts?script'
@@ -23,7 +23,12 @@ export function usePushQueue(hasTabs: Readonly<Ref<boolean>>): PushLog {
   let runNumber = 0
 
   const around: PushSurroundings = {
-    core: { ...salaryApi, markBatchImportPushResult: api.reimbursement.markBatchImportPushResult },
+    core: {
+      ...salaryApi,
+      markBatchImportPushResult: api.reimbursement.markBatchImportPushResult,
+      setTemporaryPayrollVoucherPush: (update) =>
+        callExclusively(salaryApi.setTemporaryPayrollVoucherPush, update),
+    },
     bundles: {
       diagnosis,
       payments,

@@ -236,7 +236,7 @@ test('a step waits for a busy core, and is not sent unless "queued" is stored', 
   ])
   assert.equal(heldPayments(), 0)
   const { written } = await push([insurance], {
-    refusals: Array(5).fill('正在同步数据，请等待完成后重试'),
+    refusals: ['正在同步数据，请等待完成后重试', '其他业务操作尚未结束，请等待完成后重试'],
   })
   assert.deepEqual([written, heldPayments()], [['insurance queued', 'insurance success'], 1])
 })

@@ -12,8 +12,8 @@ import type { BatchPushResultReport } from '../../../shared/reimbursement/batche
 import { messageOf } from '../../../shared/text.ts'
 import type { PushSurroundings } from './surroundings.ts'
 
-/** The core's refusal while an exclusive operation runs, the automatic sync say. */
-const BUSY = /正在.+，请等待完成后重试/
+/** The core's refusals while an exclusive operation runs (the automatic sync, say) or can't start. */
+const BUSY = /(正在.+|其他业务操作尚未结束)，请等待完成后重试/
 
 /** Repeats a request for as long as the core is busy: back pay that went in must reach its ledger. */
 export async function askPatiently<Answer>({ wait }: PushSurroundings, ask: () => Promise<Answer>) {
