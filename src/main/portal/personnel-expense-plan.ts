@@ -3,6 +3,7 @@ import type {
   FundingTableUnitRow,
   PersonnelExpensePlanPrefill,
 } from '../../shared/import-folder/personnel-funding.ts'
+import { unitNamesAgree } from '../../shared/portal/unit-names.ts'
 import { withoutBlanks } from '../../shared/text.ts'
 
 /** Narrows a funding table of many units to the own one; when none matches, all of them stay. */
@@ -12,20 +13,11 @@ export function filterPersonnelExpensePlanRows(
 ): PersonnelExpensePlanPrefill {
   if (!prefill.ok || prefill.rows.length <= 1) return prefill
   const ownCode = withoutBlanks(unitImportCode)
-  const ownName = withoutLeadingCode(unitFullName)
-  const isOwn = ({ budgetCode = '', unitName }: FundingTableUnitRow) => {
-    const name = withoutLeadingCode(unitName)
-    return (
-      (ownCode !== '' && withoutBlanks(budgetCode) === ownCode) ||
-      (ownName !== '' && name !== '' && (name.includes(ownName) || ownName.includes(name)))
-    )
-  }
+  const isOwn = ({ budgetCode = '', unitName }: FundingTableUnitRow) =>
+    (ownCode !== '' && withoutBlanks(budgetCode) === ownCode) ||
+    unitNamesAgree(unitName, unitFullName)
   const rows = prefill.rows.filter(isOwn)
   if (!rows.length) return prefill
   const note = `已按单位设置过滤为 ${rows.length} 个单位`
   return { ...prefill, rows, message: [prefill.message, note].filter(Boolean).join('；') }
-}
-
-function withoutLeadingCode(name: string): string {
-  return withoutBlanks(name).replace(/^\d{3,}/, '')
 }

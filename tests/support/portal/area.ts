@@ -25,6 +25,8 @@ export interface Route<State> {
   query?: Fields
   /** A route with a body takes POST, any other GET. Without `fields` the route checks them itself. */
   body?: { type: 'json' | 'form' | 'multipart'; fields?: Fields; isEmpty?: boolean }
+  /** Takes POST although it has no body. */
+  isBarePost?: boolean
   /** Needs no login. */
   isPublic?: boolean
   /** Anything but a `Response` is sent as JSON. An error refuses the request and fails the test. */

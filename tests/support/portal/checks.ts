@@ -11,7 +11,7 @@ const CONTENT_TYPES = {
 
 /** Reads a request, and fails unless it is just what the route takes. */
 export async function readStrictly(route: Route<never>, request: IncomingMessage, url: URL) {
-  assert.equal(request.method, route.body ? 'POST' : 'GET', 'wrong method')
+  assert.equal(request.method, route.body || route.isBarePost ? 'POST' : 'GET', 'wrong method')
   const query = Object.fromEntries(url.searchParams)
   assertFields(query, route.query ?? {})
   if (!route.body) return { query, body: {} }

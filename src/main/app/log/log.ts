@@ -1,9 +1,10 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { formatLocalDate } from '../../../shared/dates.ts'
+import { maskSensitiveText } from '../../../shared/masking.ts'
 import { now } from '../clock.ts'
 import { dataRootPath } from '../instance/index.ts'
-import { maskSensitiveText, redactForLog } from './redaction.ts'
+import { redactForLog } from './redaction.ts'
 
 export type LogLevel = 'info' | 'warn' | 'error' | 'fatal' | 'audit'
 

@@ -1,10 +1,10 @@
 import { appendFile, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { formatLocalDateTime } from '../../../shared/dates.ts'
+import { maskTokens } from '../../../shared/masking.ts'
 import { now } from '../clock.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
-import { maskTokens } from './redaction.ts'
 
 let lastWrite = Promise.resolve()
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { maskSensitiveText, redactForLog } from './redaction.ts'
+import { maskSensitiveText } from '../../../shared/masking.ts'
+import { redactForLog } from './redaction.ts'
 
 const texts: [text: string, logged: string][] = [
   ['身份证110101199003078515有误', '身份证110101********15有误'],

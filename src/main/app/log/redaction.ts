@@ -1,27 +1,4 @@
-/** Also as people write it: 110101 19900307 8515. */
-const IDENTITY_NUMBER =
-  /\b(\d{6}) ?(?:19|20)\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01]) ?\d\d(\d[\dX])\b/gi
-const ACCOUNT_NUMBER = /\b(\d{4})\d{4,14}(\d{4})\b/g
-/** As it stands on a bank card: 6222 0202 0011 2233 445. */
-const SPACED_ACCOUNT_NUMBER = /\b(\d{4})(?: \d{4}){2,4} (\d{1,4})\b/g
-/** The portal's access tokens begin with a word of its own that ends in “token”. */
-const PORTAL_TOKEN = /(token)-[a-z\d-]+/gi
-/** In a JSON text within another, a backslash stands before each quote. */
-const NAMED_TOKEN = /(token(?:\\?["'=:\s])+)[^"',\s}]+/gi
-
-/** Hides most of every identity number, account number and access token in a text. */
-export function maskSensitiveText(text: string): string {
-  return maskTokens(
-    text
-      .replace(IDENTITY_NUMBER, '$1********$2')
-      .replace(ACCOUNT_NUMBER, '$1********$2')
-      .replace(SPACED_ACCOUNT_NUMBER, '$1********$2'),
-  )
-}
-
-export function maskTokens(text: string): string {
-  return text.replace(PORTAL_TOKEN, '$1-***').replace(NAMED_TOKEN, '$1***')
-}
+import { maskSensitiveText } from '../../../shared/masking.ts'
 
 const SECRET_NAME = /password|passwd|secret|密码|口令/i
 const SENSITIVE_NAME =

@@ -1,12 +1,14 @@
 /** 直接支付外部数据: whatever is saved here waits to be paid, as often as it was saved. */
 
 import assert from 'node:assert/strict'
-import { defineArea, page } from '../area.ts'
+import { defineArea } from '../area.ts'
 import { assertFields } from '../checks.ts'
+import { paymentListPage } from '../payment-list-page.ts'
 
 const menuid = '1a4a2a50831b467088f25dbbf13d5453'
 const PAGE = '/pay-voucher-web/record/templateslist.html'
 const PAGE_QUERY = { menuid, viewCode: 'zfm621198001', myMenuId: '2020120616061' }
+export const PAYMENT_LIST = `${PAGE}?${new URLSearchParams(PAGE_QUERY)}`
 const progress_key = /^push(Insurance|Reimbursement)\d+$/
 const [FILLED, TEXT] = [/./, /^/]
 
@@ -15,7 +17,7 @@ export const payments = defineArea({
     {
       text: '直接支付外部数据',
       under: ['预算执行', '集中支付', '支付管理'],
-      address: `${PAGE}?${new URLSearchParams(PAGE_QUERY)}`,
+      address: PAYMENT_LIST,
     },
   ],
   invent: () => ({ rows: [] as Record<string, string>[] }),
@@ -23,7 +25,7 @@ export const payments = defineArea({
     {
       path: PAGE,
       query: { ...PAGE_QUERY, _: () => true },
-      answer: (_call, { rows }) => page('直接支付外部数据', `<h3>待支付 ${rows.length} 条</h3>`),
+      answer: paymentListPage,
     },
     {
       path: '/pay-voucher-server/grp/fes/pay/raw/savePayRawData',

@@ -4,13 +4,28 @@ import { sleep } from './waiting.ts'
 
 /** An element whose text is longer by more than this is a container, not the thing looked for. */
 const MOST_FURTHER_SIGNS = 30
-const BUTTONS = 'button, a, span.l-btn-text, input[type=button], input[type=submit]'
+const BUTTONS = 'button, a, .l-btn, span.l-btn-text, input[type=button], input[type=submit]'
 
 export function isVisible(element: Element): boolean {
   const style = element.ownerDocument.defaultView?.getComputedStyle(element)
   if (!style || style.display === 'none' || style.visibility === 'hidden') return false
   const { width, height } = element.getBoundingClientRect()
   return width > 0 && height > 0
+}
+
+/** The payment pages' rule: a line without width or height counts, a transparent thing does not. */
+export function isDrawn(element: Element, orInside?: string): boolean {
+  const style = element.ownerDocument.defaultView?.getComputedStyle(element)
+  if (!style || style.display === 'none' || style.visibility === 'hidden') return false
+  if (style.opacity === '0') return false
+  const { width, height } = element.getBoundingClientRect()
+  if (width > 0 || height > 0) return true
+  const around = orInside ? element.closest(orInside) : null
+  return around !== null && around !== element && isDrawn(around)
+}
+
+export function visibleDocuments(): Document[] {
+  return reachableDocuments().filter((page) => page.body && isVisibleDocument(page))
 }
 
 /** False when its frame, or one around that, is hidden. */
@@ -38,13 +53,43 @@ export function findByText(
   return innermost.find((element) => textOf(element) === wanted) ?? innermost[0]
 }
 
-/** The first visible button with just this text or tooltip; of a label, the link around it. */
-export function findButton(text: string, within: ParentNode): HTMLElement | undefined {
+export interface ButtonRule {
+  /** When no button says just the text, one may say this much more. */
+  furtherSigns?: number
+  isSeen?(element: Element): boolean
+}
+
+/** The portal's first visible button with this text or tooltip; of a label, the link around it. */
+export function findButton(
+  text: string,
+  within: ParentNode,
+  { furtherSigns = 0, isSeen = isVisible }: ButtonRule = {},
+): HTMLElement | undefined {
   const wanted = withoutBlanks(text)
-  const found = [...within.querySelectorAll<HTMLElement>(BUTTONS)].find(
-    (element) => (textOf(element) || withoutBlanks(element.title)) === wanted && isVisible(element),
-  )
-  return found?.closest<HTMLElement>('a, button') ?? found
+  const labelOf = (button: HTMLElement) => textOf(button) || withoutBlanks(button.title)
+  const near = listButtons(within).filter((button) => {
+    const label = labelOf(button)
+    return label.includes(wanted) && label.length <= wanted.length + furtherSigns && isSeen(button)
+  })
+  const found = near.find((button) => labelOf(button) === wanted) ?? near[0]
+  return found?.closest<HTMLElement>('a, button, .l-btn') ?? found
+}
+
+/** Without those of our own tools. */
+export function listButtons(within: ParentNode): HTMLElement[] {
+  return selectAll(within, BUTTONS).filter((button) => !button.matches('[data-tool-button]'))
+}
+
+export function selectAll<Found extends Element = HTMLElement>(
+  within: ParentNode,
+  selector: string,
+) {
+  return [...within.querySelectorAll<Found>(selector)]
+}
+
+/** What a person can read there, without any blanks. It makes the browser lay the page out. */
+export function readableTextOf(element: HTMLElement | null | undefined): string {
+  return withoutBlanks(shownTextOf(element ?? null) || element?.textContent)
 }
 
 /** Without any blanks; of an input, its value. */
@@ -59,6 +104,13 @@ export function click(element: HTMLElement, { isPressed = false } = {}) {
   for (const type of isPressed ? ['mousedown', 'mouseup'] : [])
     element.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
   element.click()
+}
+
+export function fire(element: Element, ...types: string[]) {
+  for (const type of types) {
+    const Kind = type.endsWith('click') ? MouseEvent : Event
+    element.dispatchEvent(new Kind(type, { bubbles: true, cancelable: true }))
+  }
 }
 
 /** False when nothing says the text. */

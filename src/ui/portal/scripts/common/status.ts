@@ -1,6 +1,6 @@
 import type { PortalPushOutcome } from '../../../../shared/portal/push-items.ts'
 
-export type StatusKind = 'info' | 'ok' | 'warn' | 'err'
+export type StatusKind = 'info' | 'ok' | 'warn' | 'err' | 'closing'
 
 /** Begins each console line of a script; the portal page decides by it what goes into the logs. */
 export type PortalConsoleMarker = `[${string}]`
@@ -25,11 +25,12 @@ export interface StatusBox {
   corner?: 'top' | 'bottom'
 }
 
-const COLOURS: Record<StatusKind, string> = {
+export const COLOURS: Record<StatusKind, string> = {
   info: '#364250',
   ok: '#247346',
   warn: '#985707',
   err: '#c0362c',
+  closing: '#2358a3',
 }
 
 /** Tells of a script's progress in three places at once: its box, the console and its trace. */

@@ -55,18 +55,20 @@ export interface ToolButton {
   label: string
   /** While the tool runs. */
   isDisabled?: boolean
+  colour?: string
   onClick(): unknown
 }
 
 /** Brings the page's one button of this id up to date; `place` puts a new one into the page. */
 export function injectButton(
   page: Document,
-  { id, label, isDisabled = false, onClick }: ToolButton,
+  { id, label, isDisabled = false, colour, onClick }: ToolButton,
   place: (button: HTMLButtonElement) => void,
 ): HTMLButtonElement {
   const present = page.getElementById(id) as HTMLButtonElement | null
   const button = present ?? createButton(page, id)
   if (button.textContent !== label) button.textContent = label
+  if (colour) button.style.background = colour
   button.disabled = isDisabled
   button.style.opacity = isDisabled ? '0.6' : ''
   button.onclick = (event) => {
@@ -80,6 +82,7 @@ export function injectButton(
 
 function createButton(page: Document, id: string) {
   const button = Object.assign(page.createElement('button'), { id, type: 'button' })
+  button.dataset.toolButton = ''
   Object.assign(button.style, {
     marginLeft: '8px',
     padding: '4px 12px',

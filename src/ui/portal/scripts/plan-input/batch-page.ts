@@ -1,0 +1,82 @@
+import { formatMoneyZh, sumMoney } from '../../../../shared/money.ts'
+import { cellOf, rowIndexOf } from '../common/drawn-rows.ts'
+import { attempt, editorOf, writeEditor } from '../common/editors.ts'
+import { gridOf } from '../common/grids.ts'
+import { globalsOf } from '../common/tool.ts'
+import { sleep } from '../common/waiting.ts'
+import { type DraftItem, PAY_FIELDS, readDraftItems, removeDraft } from './draft.ts'
+import { fitsLine, signatureOf } from './items.ts'
+import { BATCH_GRID, drawnRows, readLines, status, trigger } from './page.ts'
+
+const APPLIED = '__salaryPlanBatchApplied'
+
+/** Fills a batch page once, and sends it to review without asking. */
+export async function applyDraftToBatch() {
+  if (!document.getElementById(BATCH_GRID) || globalsOf(window)[APPLIED]) return
+  const items = readDraftItems()
+  if (!items) return
+  globalsOf(window)[APPLIED] = true
+  await sleep(600)
+  const lines = readLines(BATCH_GRID)
+  if (!lines.length) return status('批量录入页没有读到指标行，请稍后刷新或手动录入。', 'err')
+
+  let left = items
+  for (const [index, line] of lines.entries()) {
+    const item =
+      left.find(({ signature }) => signature === signatureOf(line)) ??
+      left.find((each) => fitsLine(each, line))
+    if (item) fillRow(index, item)
+    left = left.filter((each) => each !== item)
+  }
+  removeDraft()
+  if (left.length)
+    return tellMissing(
+      items.length - left.length,
+      left.map(({ label }) => label),
+    )
+  const total = formatMoneyZh(sumMoney(items.map(({ amount }) => amount)))
+  status(`批量录入页已填写 ${items.length} 项，合计 ${total}。\n请核对页面金额和摘要。`, 'ok')
+  submit()
+}
+
+function fillRow(index: number, { payField, amount, summary }: DraftItem) {
+  const amounts = Object.keys(PAY_FIELDS).map((field) => [
+    field,
+    field === payField ? amount.toFixed(2) : '',
+  ])
+  const values: Record<string, string> = { ...Object.fromEntries(amounts), use_des: summary }
+  const grid = gridOf(document.getElementById(BATCH_GRID))
+  if (grid) {
+    attempt(() => grid.call('beginEdit', index))
+    for (const [field, text] of Object.entries(values)) {
+      const editor = editorOf(grid, index, field)
+      if (editor) writeEditor(editor, text)
+    }
+    attempt(() => grid.call('endEdit', index))
+    attempt(() => grid.call('updateRow', { index, row: values }))
+  }
+  for (const row of drawnRows(BATCH_GRID).filter((each) => rowIndexOf(each) === index))
+    for (const [field, text] of Object.entries(values)) {
+      const cell = cellOf(row, field)
+      if (cell)
+        Object.assign(cell.querySelector('[title]') ?? cell.firstElementChild ?? cell, {
+          textContent: text,
+          title: text,
+        })
+    }
+}
+
+function tellMissing(filledCount: number, labels: string[]) {
+  status(`已填写 ${filledCount} 项，但这些项目没有匹配到批量录入行：\n${labels.join('、')}`, 'warn')
+  alert(`有项目没有匹配到批量录入行，请检查后手动补录：\n\n${labels.join('\n')}`)
+}
+
+function submit() {
+  if (trigger('inputInfoBatchSave', 'send', '保存并送审')) {
+    status('已送审，请到“已送审”里核对本次人员经费录入。', 'ok')
+    alert('已自动送审。\n\n请到“已送审”列表里核对本次人员经费录入。')
+  } else {
+    status('没有找到“保存并送审”入口，请手动送审。', 'err')
+    alert('没有找到“保存并送审”按钮，请手动点击送审。')
+  }
+}

@@ -1,0 +1,61 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { PLAN_LIST, plans } from '../../../../../tests/support/portal/areas/plans.ts'
+import { eventually } from '../../../../../tests/support/portal/driving.ts'
+import { useToolBench, WORK } from '../../../../../tests/support/portal/tool-bench.ts'
+import { choosePrefillRow, defaultSummary, EXPENSE_ITEMS, placeExpenses } from './items.ts'
+
+const bench = useToolBench('plan-input/main.ts', plans)
+
+async function enter(amounts: object) {
+  await bench.open(PLAN_LIST, { prefill: { ok: true, rows: [{ unitName: '某校', amounts }] } })
+  await bench.press('#salary-plan-input-btn')
+  await bench.press('[name=enter]')
+}
+
+test('the table’s amounts are ticked, filled in and submitted once', async () => {
+  await enter({ baseSalary: 10_000, allowance: 1234.5, rentSubsidy: 20 })
+  await eventually(() =>
+    bench.view.run(`${WORK}.title === '批量录入' && ${WORK}.readyState === 'complete'`),
+  )
+  await bench.install({})
+  await bench.install({})
+  assert.match(await eventually(async () => (await bench.alerts())[0]), /^已自动送审/)
+  assert.deepEqual(
+    bench.state().lines.map((line) => line.cur_amt),
+    [0, 9980, 8765.5, 10_000, 10_000],
+  )
+  assert.match(bench.state().submitted[0].use_des, /^\d{4}年第.季度人员经费$/)
+})
+
+test('one amount over its balance leaves everything unticked', async () => {
+  await enter({ baseSalary: 12_000, performance: 5 })
+  assert.deepEqual(await bench.alerts(), [
+    '校验没有通过：\n\n基本工资：可用余额不足，需要 12,000.00，当前匹配行最大余额 10,000.00',
+  ])
+  assert.equal(await bench.view.run(`${WORK}.querySelector('.datagrid input:checked')`), null)
+})
+
+test('an empty name or code matches no unit', () => {
+  const lines = ['', '102 别的学校', '101 青禾小学'].map((agency_code_name) => ({
+    agency_code_name,
+    dep_bgt_eco_code_name: '30101 基本工资',
+    cur_amt: '5',
+  }))
+  const lineFor = (name: string, code: string) =>
+    lines.indexOf(
+      placeExpenses([{ ...EXPENSE_ITEMS[0], amount: 5 }], lines, { name, code }).placed[0].line,
+    )
+  assert.deepEqual(
+    [lineFor('青禾小学', ''), lineFor('', '101'), lineFor('无此校', '999')],
+    [2, 2, 0],
+  )
+
+  const rows = ['', '别的学校'].map((unitName) => ({ unitName, amounts: {} }))
+  assert.equal(choosePrefillRow({ ok: true, rows, message: '' }, lines), rows[1])
+  assert.equal(choosePrefillRow({ ok: true, rows, message: '' }, []), undefined)
+})
+
+test('the summary names today’s quarter', () => {
+  assert.equal(defaultSummary(new Date(2025, 2, 31)), '2025年第一季度人员经费')
+})

@@ -1,0 +1,134 @@
+import { formatMoneyZh as money } from '../../../../shared/money.ts'
+import type { LocalSalarySummary } from '../../../../shared/portal/local-summary.ts'
+import { messageOf } from '../../../../shared/text.ts'
+import { rowIndexOf } from '../common/drawn-rows.ts'
+import { click, findButton } from '../common/elements.ts'
+import type { PortalScriptResult } from '../common/status.ts'
+import { sleep, waitFor } from '../common/waiting.ts'
+import { executeAllocation, REREAD_MS } from './allocation.ts'
+import {
+  clickWindowConfirm,
+  ensureSalaryBatch001,
+  findPaymentPage,
+  type ItemRow,
+  press,
+  ROUGHLY,
+  readItems,
+  selectItemRow,
+  waitForItemRows,
+  waitForQuotaRows,
+} from './page.ts'
+import { mergeAllocations } from './pickers.ts'
+import { status, VERSION } from './report.ts'
+import { buildAllocations } from './rules.ts'
+import { checkTotalBeforeMatch } from './total-check.ts'
+
+const LONGEST_WAIT_MS = 30_000
+const MOST_ITEMS = 80
+
+export interface MatchResult extends Omit<PortalScriptResult, 'skipped'> {
+  code?: 'not-page' | 'total-mismatch'
+  matchedCount?: number
+  skipped?: string[]
+}
+
+/** `local` is asked each time: a later installation brings newer figures. */
+export async function matchQuotas(local: () => LocalSalarySummary): Promise<MatchResult> {
+  status(`自动额度匹配开始运行（脚本版本 ${VERSION}）...`)
+  try {
+    const page = await waitFor(findPaymentPage, { timeoutMs: LONGEST_WAIT_MS, everyMs: 400 })
+    if (!page) {
+      const message = '请先进入“工资发放/生成支付”的额度匹配页面'
+      status(message, 'warn')
+      return { ok: false, code: 'not-page', message }
+    }
+    ensureSalaryBatch001(page)
+    const { ok, message } = checkTotalBeforeMatch(await buildDetails(page), local())
+    status(message, ok ? 'ok' : 'err')
+    return ok ? await matchItems(page, local) : { ok, code: 'total-mismatch', message }
+  } catch (error) {
+    status(`额度匹配停止：${messageOf(error)}`, 'err')
+    return { ok: false, message: messageOf(error) }
+  }
+}
+
+async function buildDetails(page: Document): Promise<ItemRow[]> {
+  const button = findButton('额度匹配', page, ROUGHLY)
+  if (button) {
+    status('已找到“额度匹配”，开始生成发放明细...')
+    click(button)
+    await sleep(1200)
+  }
+  const found = await waitForItemRows(LONGEST_WAIT_MS)
+  if (!found) throw new Error('没有找到可匹配的工资项目明细')
+  return found.items
+}
+
+async function matchItems(
+  firstPage: Document,
+  local: () => LocalSalarySummary,
+): Promise<MatchResult> {
+  const keyOf = ({ name, amount, row }: ItemRow) => `${name}|${amount}|${rowIndexOf(row)}`
+  const processed = new Set<string>()
+  let page = firstPage
+  while (processed.size < MOST_ITEMS) {
+    const found = await waitForItemRows(REREAD_MS)
+    page = found?.page ?? page
+    const item = found?.items.find((each) => !processed.has(keyOf(each)))
+    if (!item) break
+    const reason = await matchItem(page, item, local)
+    if (reason) {
+      const skipped = [`${item.name} ${money(item.amount)}：${reason}`]
+      status(`额度匹配停止，以下项目未处理：\n${skipped.join('\n')}`, 'warn')
+      return { ok: false, matchedCount: processed.size, skipped, message: '有项目未找到足够额度' }
+    }
+    processed.add(keyOf(item))
+    status(`已完成第 ${processed.size} 项：${item.name}，正在检查是否还有未匹配工资项...`, 'ok')
+    await sleep(1200)
+  }
+  if (processed.size) return finish(page, processed.size)
+  status('没有找到需要处理的额度匹配项目。', 'warn')
+  return { ok: false, matchedCount: 0, message: '没有找到需要处理的额度匹配项目' }
+}
+
+/** Answers why the item has no plan. */
+async function matchItem(page: Document, item: ItemRow, local: () => LocalSalarySummary) {
+  status(`处理：${item.name}\n金额：${money(item.amount)}`)
+  await selectItemRow(item)
+  const quotas = await waitForQuotaRows(page, LONGEST_WAIT_MS)
+  status(`处理：${item.name}\n工资项金额：${money(item.amount)}\n读取到额度行：${quotas.length} 行`)
+  const plan = buildAllocations(item, quotas, local())
+  if (plan.reason !== undefined) return plan.reason
+
+  const allocations = mergeAllocations(plan.allocations)
+  const lines = allocations.map(({ label, amount }) => `${label}：${money(amount)}`)
+  status([`准备填写额度：${item.name}`, ...lines].join('\n'))
+  let left = item.amount
+  for (const allocation of allocations)
+    left = await executeAllocation({ ...item, amount: left }, allocation)
+  return undefined
+}
+
+async function finish(page: Document, matchedCount: number): Promise<MatchResult> {
+  // The page tells of a refused commit only in a dialog, which has been confirmed away.
+  const unsaved = readItems(page).find(({ showsUnmatched }) => showsUnmatched)
+  if (unsaved)
+    throw new Error(
+      `保存失败：${unsaved.name} 仍有 ${money(unsaved.amount)} 未匹配，没有生成支付申请`,
+    )
+  const done = `额度匹配完成：已保存 ${matchedCount} 项。`
+  status(`${done}正在生成支付申请...`, 'ok')
+  if (await createPayment(page)) status(`${done}已生成支付申请，请核对。`, 'ok')
+  else status(`${done}额度已保存，但没有找到“生成支付”按钮，请手工生成支付申请。`, 'warn')
+  return { ok: true, matchedCount }
+}
+
+async function createPayment(page: Document): Promise<boolean> {
+  if (!press('生成支付', page)) return false
+  status('额度已处理，准备生成支付申请...')
+  await sleep(1200)
+  clickWindowConfirm()
+  await sleep(900)
+  if (press('生成支付申请', page)) await sleep(900).then(clickWindowConfirm)
+  return true
+}

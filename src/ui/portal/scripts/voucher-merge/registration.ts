@@ -1,0 +1,48 @@
+import { confirmDialog } from '../common/buttons.ts'
+import { click, findButton, findByText } from '../common/elements.ts'
+import { sleep, waitFor } from '../common/waiting.ts'
+import { findNoticeListDoc, selectAllRows, waitForNoticeRows } from './notice-list.ts'
+import { status, trace } from './report.ts'
+import { diagnoseDocuments } from './voucher-list.ts'
+
+/** Registers every notice that the list shows; throws the reason when it gets no further. */
+export async function completeRegistration() {
+  step('正在关闭凭证预览...')
+  const closer = findByText('关闭', { selector: 'span.top-btn' })
+  if (closer) click(closer)
+  await sleep(1800)
+
+  const page = findNoticeListDoc()
+  if (!page) throw new Error('未回到入账通知书列表')
+  step('正在等待列表并重新全选...')
+  await waitForNoticeRows(page)
+  if ((await selectAllRows(page)) !== 'selected') throw new Error('回到列表后未能全选待登记记录')
+  await sleep(600)
+
+  step('正在点击“登记”...')
+  const button =
+    findButton('登记', page.getElementById('north-btn') ?? page) ?? findButton('登记', page)
+  if (!button) {
+    trace('页面诊断', diagnoseDocuments())
+    throw new Error('未找到“登记”按钮')
+  }
+  click(button)
+
+  step('正在确认登记...')
+  if (!(await waitFor(confirmRegistration, { timeoutMs: 12_000, everyMs: 400 })))
+    throw new Error('未能确认登记（确认框未出现）')
+  await sleep(1500)
+}
+
+function confirmRegistration(): boolean {
+  const labels = ['确定']
+  return (
+    confirmDialog({ labels, boxes: 'div', question: '确定登记吗' }) ||
+    confirmDialog({ labels, boxes: '.windowContentBot' })
+  )
+}
+
+function step(text: string) {
+  status(text, 'closing')
+  trace(text)
+}

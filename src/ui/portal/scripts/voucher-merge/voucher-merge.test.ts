@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import {
+  NOTICE_PAGE,
+  noticeRegistration,
+} from '../../../../../tests/support/portal/areas/notice-registration.ts'
+import { eventually } from '../../../../../tests/support/portal/driving.ts'
+import { useToolBench, WORK } from '../../../../../tests/support/portal/tool-bench.ts'
+import { readPdfPages } from '../../../../../tests/support/printers.ts'
+import { SCHOOL_UNIT } from '../../../../../tests/support/school.ts'
+import { matchAgency } from './agency-match.ts'
+
+const bench = useToolBench('voucher-merge/main.ts', noticeRegistration)
+const open = () => bench.open(NOTICE_PAGE, { autoStart: false, unit: SCHOOL_UNIT })
+const registered = () =>
+  bench.state().notices.flatMap((each) => (each.isRegistered ? each.number : []))
+const failSecond = (times: number) =>
+  bench.portal.misbehave('voucher.pdf', {
+    answer: 'login-page',
+    times,
+    when: ({ query }) => query.number === '2',
+  })
+
+async function merge(button: string) {
+  await bench.press(button)
+  await bench.ended('__voucherMergeRunning')
+  const folder = bench.core.instance.dataOutputRoot
+  const name = await eventually(() => readdirSync(folder).find((each) => /^财政.*pdf$/.test(each)))
+  const pages = await readPdfPages(readFileSync(join(folder, name)))
+  rmSync(join(folder, name))
+  return { name, order: pages.map(({ text }) => text.replace('voucher', '')).join() }
+}
+
+test('the unit’s vouchers are merged, a late one last, and then registered', async () => {
+  failSecond(1)
+  await open()
+  const { name, order } = await merge('#my-merge-btn')
+  assert.match(name, /^财政凭证合并版_\d{8}_\(总3张\)/)
+  assert.equal(order, '1,3,2')
+  assert.deepEqual(registered(), [1, 2, 3])
+})
+
+test('with a voucher missing, the file is saved and nothing is registered', async () => {
+  failSecond(2)
+  await open()
+  assert.equal((await merge('#my-merge-btn')).order, '1,3')
+  assert.match((await bench.alerts()).join(), /仍有 1 条失败.*请确认登录未失效：<!doctype/s)
+  assert.deepEqual(registered(), [])
+})
+
+test('已登记合并 works only in its own tab, on what was ticked, and never registers', async () => {
+  for (const notice of bench.state().notices.slice(0, 2)) notice.isRegistered = true
+  await open()
+  await bench.press('#my-merge-registered-btn')
+  assert.match(
+    await eventually(async () => (await bench.alerts())[0]),
+    /^自动合并失败：当前不是“已登记”页签/,
+  )
+
+  await bench.view.run(`new Promise((resolve) => {
+    ${WORK}.querySelector('iframe').onload = ({ target }) =>
+      resolve(target.contentDocument.querySelectorAll('.datagrid-body input')[1].click())
+    ${WORK}.querySelector('#registered').click()
+  })`)
+  const requestsBefore = bench.portal.received('notices/register').length
+  const { name, order } = await merge('#my-merge-registered-btn')
+  assert.match(name, /^财政凭证合并版_已登记_/)
+  assert.equal(order, '2')
+  assert.equal(bench.portal.received('notices/register').length, requestsBefore)
+})
+
+test('a unit is found by its code, else by its name, and never guessed', () => {
+  const agencies = [
+    { id: 'a', code: '101001', text: '青禾小学' },
+    { id: 'b', code: '', text: '101002 青禾小学分校' },
+  ]
+  const match = (unitImportCode: string, unitFullName: string) =>
+    matchAgency(agencies, { unitImportCode, unitFullName })?.id
+  assert.deepEqual(
+    [match('32-101001', ''), match('101002', '青禾小学'), match('9', '分校'), match('', '')],
+    ['a', 'b', 'b', undefined],
+  )
+  assert.throws(() => match('', '青禾小学'), /单位名称匹配到多个一体化单位：青禾小学、101002/)
+})

@@ -1,0 +1,144 @@
+/** The page on which the salary items of a batch are matched with quotas and then paid. */
+
+import assert from 'node:assert/strict'
+import { defineArea } from '../area.ts'
+import { gridPage, linkButton, type Query } from '../datagrid.ts'
+import { PAGE_HELPERS, type PageHelpers } from '../page-helpers.ts'
+
+declare const helpers: PageHelpers
+
+export const SALARY_PAYMENT_PAGE = '/salary-pro-web/salaryGiveOut/salSalaryAuditSCZF.html'
+
+interface SalaryPayment {
+  batch: string
+  /** With what is still unmatched. */
+  items: { name: string; type: string; cents: number }[]
+  quotas: { subject: string; project: string; cents: number }[]
+  isPaid: boolean
+}
+
+export const salaryPayment = defineArea<SalaryPayment>({
+  menus: [{ text: '工资发放', address: SALARY_PAYMENT_PAGE }],
+  invent: () => ({
+    batch: '[001]工资',
+    items: [
+      { name: '基本工资实发', type: '事业', cents: 1_000_000 },
+      { name: '住房补贴', type: '事业退休', cents: 80_000 },
+    ],
+    quotas: [
+      ['30101 基本工资', '事业人员工资'],
+      ['30107 绩效工资', '事业人员工资'],
+      ['30302 退休费', '退休提租补贴'],
+      ['30102 津贴补贴', '事业人员工资'],
+      ['30102 津贴补贴', '事业人员提租补贴'],
+      ['30305 生活补助', '遗属补助'],
+    ].map(([subject, project]) => ({ subject, project, cents: 200_000_000 })),
+    isPaid: false,
+  }),
+  routes: [
+    {
+      path: SALARY_PAYMENT_PAGE,
+      answer: (_call, { batch }) =>
+        gridPage(
+          '工资发放',
+          `${PAGE_HELPERS}
+          <p><span class="combo"><input type="text" value="${batch}"><input type="hidden" class="textbox-value" name="salbatch_id" value="1"></span></p>
+          ${linkButton('额度匹配', 'details')}${linkButton('修改', 'edit')}${linkButton('保存', 'save')}${linkButton('生成支付', 'pay')}
+          <table id="items"></table>可挂接指标<table id="quotas"></table>`,
+          runPage,
+        ),
+    },
+    { path: '/salary-payment/list', body: { type: 'json' }, answer: (_call, state) => state },
+    {
+      path: '/salary-payment/match',
+      body: {
+        type: 'json',
+        fields: { item: Number.isInteger, quota: Number.isInteger, amount: /^\d+(\.\d\d?)?$/ },
+      },
+      answer({ body }, { items, quotas }) {
+        const cents = Math.round(body.amount * 100)
+        const both = [items[body.item], quotas[body.quota]]
+        if (both.some((each) => each.cents < cents)) return { message: '挂接金额超出余额' }
+        for (const each of both) each.cents -= cents
+        return { message: '保存成功' }
+      },
+    },
+    {
+      path: '/salary-payment/pay',
+      body: { type: 'json' },
+      answer(_call, state) {
+        assert.ok(
+          state.items.every(({ cents }) => !cents),
+          'items are unmatched',
+        )
+        state.isPaid = true
+        return {}
+      },
+    },
+  ],
+})
+
+function runPage(jQuery: Query) {
+  const { ask, say, element } = helpers
+  const [items, quotas] = [jQuery('#items'), jQuery('#quotas')]
+  const read = (): SalaryPayment => ask('/salary-payment/list')
+  const yuan = (cents: number) => (cents / 100).toFixed(2)
+  let hasDetails = false
+  let mayEdit = false
+  let item: number | undefined
+  let quota: number | undefined
+
+  items.datagrid({
+    columns: [
+      { field: 'item_name', title: '工资项' },
+      { field: 'saltype_name', title: '类别' },
+      { field: 'unalready_matc_amonty', title: '未匹配金额' },
+    ],
+    singleSelect: true,
+    load: () =>
+      (hasDetails ? read().items : []).map(({ name, type, cents }) => ({
+        item_name: name,
+        saltype_name: type,
+        unalready_matc_amonty: yuan(cents),
+      })),
+    onSelect(index) {
+      item = index
+      quotas.datagrid('reload')
+    },
+  })
+  quotas.datagrid({
+    columns: [
+      { field: 'dep_bgt_eco_id', title: '部门经济分类' },
+      { field: 'pro_name', title: '项目' },
+      { field: 'real_canuse_amount', title: '可用金额' },
+      { field: 'pay_money', title: '挂接金额', editor: 'numberbox' },
+    ],
+    singleSelect: true,
+    load: () =>
+      (item === undefined ? [] : read().quotas).map(({ subject, project, cents }) => ({
+        dep_bgt_eco_id: subject,
+        pro_name: project,
+        real_canuse_amount: yuan(cents),
+      })),
+    onClickCell(index, field) {
+      if (!mayEdit || field !== 'pay_money') return
+      quota = index
+      quotas.datagrid('beginEdit', index)
+    },
+    onEndEdit(index, _row, typed) {
+      say(ask('/salary-payment/match', { item, quota: index, amount: typed.pay_money }).message)
+      mayEdit = false
+      item = quota = undefined
+      for (const grid of [items, quotas]) grid.datagrid('reload')
+    },
+  })
+  element('details').onclick = () => {
+    hasDetails = true
+    items.datagrid('reload')
+  }
+  element('edit').onclick = () => {
+    mayEdit = true
+  }
+  element('save').onclick = () => say('要保存吗？', () => quotas.datagrid('endEdit', quota))
+  element('pay').onclick = () => say('要生成支付吗？', () => ask('/salary-payment/pay'))
+}
