@@ -21,11 +21,13 @@ function runList(jQuery: Query, matchPage: string) {
   const grid = jQuery('#grid')
   const subject = { field: 'dep_bgt_eco_code_name', title: '部门支出经济分类' }
   const read = (list: string, amountField: string): GridRow[] =>
-    ask('/payment-entry/list')[list].map((row: { id?: string; subject: string; cents: number }, place: number) => ({
-      id: row.id ?? place,
-      [subject.field]: row.subject,
-      [amountField]: (row.cents / 100).toLocaleString('zh-CN', { minimumFractionDigits: 2 }),
-    }))
+    ask('/payment-entry/list')[list].map(
+      (row: { id?: string; subject: string; cents: number }, place: number) => ({
+        id: row.id ?? place,
+        [subject.field]: row.subject,
+        [amountField]: (row.cents / 100).toLocaleString('zh-CN', { minimumFractionDigits: 2 }),
+      }),
+    )
 
   function showList() {
     element('match').replaceChildren()

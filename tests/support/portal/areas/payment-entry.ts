@@ -35,16 +35,20 @@ export const paymentEntry = defineArea<PaymentEntry>({
     pushedCount: 0,
   }),
   routes: [
-    { path: '/payment-entry/list', body: { type: 'json' }, answer({ of }, state) {
-  const pushed = of(payments).rows.slice(state.pushedCount)
-  for (const row of pushed)
-    state.waiting.push({
-      id: `推送${++state.pushedCount}`,
-      subject: `${row.dep_bgt_eco_code} ${row.dep_bgt_eco_code_name.replace(/^\d+\s*/, '')}`,
-      cents: Math.round(Number(row.pay_sum_amt) * 100),
-    })
-  return state
-} },
+    {
+      path: '/payment-entry/list',
+      body: { type: 'json' },
+      answer({ of }, state) {
+        const pushed = of(payments).rows.slice(state.pushedCount)
+        for (const row of pushed)
+          state.waiting.push({
+            id: `推送${++state.pushedCount}`,
+            subject: `${row.dep_bgt_eco_code} ${row.dep_bgt_eco_code_name.replace(/^\d+\s*/, '')}`,
+            cents: Math.round(Number(row.pay_sum_amt) * 100),
+          })
+        return state
+      },
+    },
     {
       path: '/payment-entry/save',
       body: {
@@ -65,4 +69,3 @@ export const paymentEntry = defineArea<PaymentEntry>({
     },
   ],
 })
-

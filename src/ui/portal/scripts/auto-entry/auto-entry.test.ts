@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import {
-  paymentEntry,
-} from '../../../../../tests/support/portal/areas/payment-entry.ts'
+import { paymentEntry } from '../../../../../tests/support/portal/areas/payment-entry.ts'
 import { PAYMENT_LIST, payments } from '../../../../../tests/support/portal/areas/payments.ts'
 import { useToolBench, WORK } from '../../../../../tests/support/portal/tool-bench.ts'
 
@@ -62,7 +60,11 @@ test('started for expected rows, an empty list is a failure', async () => {
 
 test('a pushed payment waits in the list and is entered', async () => {
   bench.state().waiting = []
-  const row = { dep_bgt_eco_code: '30108', dep_bgt_eco_code_name: '养老保险', pay_sum_amt: '1234.56' }
+  const row = {
+    dep_bgt_eco_code: '30108',
+    dep_bgt_eco_code_name: '养老保险',
+    pay_sum_amt: '1234.56',
+  }
   bench.portal.of(payments).rows.push(row)
   await enter()
   assert.equal(bench.state().quotas[2].cents, 100_000_000 - 123_456)

@@ -37,7 +37,7 @@ test('one amount over its balance leaves everything unticked', async () => {
 })
 
 test('an empty name or code matches no unit', () => {
-  const lines = ['', '102 别的学校', '101 青禾小学'].map((agency_code_name) => ({
+  const lines: Record<string, unknown>[] = ['', '102 别的学校', '101 青禾小学'].map((agency_code_name) => ({
     agency_code_name,
     dep_bgt_eco_code_name: '30101 基本工资',
     cur_amt: '5',
