@@ -37,11 +37,13 @@ test('one amount over its balance leaves everything unticked', async () => {
 })
 
 test('an empty name or code matches no unit', () => {
-  const lines: Record<string, unknown>[] = ['', '102 别的学校', '101 青禾小学'].map((agency_code_name) => ({
-    agency_code_name,
-    dep_bgt_eco_code_name: '30101 基本工资',
-    cur_amt: '5',
-  }))
+  const lines: Record<string, unknown>[] = ['', '102 别的学校', '101 青禾小学'].map(
+    (agency_code_name) => ({
+      agency_code_name,
+      dep_bgt_eco_code_name: '30101 基本工资',
+      cur_amt: '5',
+    }),
+  )
   const lineFor = (name: string, code: string) =>
     lines.indexOf(
       placeExpenses([{ ...EXPENSE_ITEMS[0], amount: 5 }], lines, { name, code }).placed[0].line,
