@@ -2,16 +2,16 @@
 
 import type { AutoVoucherGenerateRuleLibrary } from '../../../../shared/portal/rules/generation-rules.ts'
 import { messageOf } from '../../../../shared/text.ts'
-import { reachableDocuments, topWindow } from '../common/frames.ts'
+import { reachableDocuments } from '../common/frames.ts'
+import { isRunning, whileRunning } from '../common/running.ts'
 import { createReporter } from '../common/status.ts'
-import { globalsOf, INSTALLED, installTool } from '../common/tool.ts'
+import { INSTALLED, installTool } from '../common/tool.ts'
 import { isVoucherGeneratedPage, placeButton } from './page.ts'
 import { generateVouchers } from './run.ts'
 
 const MARKER = '[ruzezav-auto-voucher-generate]'
 const STATUS_ID = 'ruzezav-auto-voucher-generate-status'
-/** On the top window, for the copies of all frames and versions: the documents that a run needs. */
-const RUN_GLOBAL = '__ruzezavAutoVoucherGenerateRun'
+const RUN_MARK = '__ruzezavAutoVoucherGenerateRun'
 
 interface Inputs {
   autoStart?: boolean
@@ -22,24 +22,18 @@ interface Inputs {
 export default function installAutoVoucherGenerate({ autoStart = false, ruleLibrary }: Inputs) {
   function injectButtons() {
     for (const page of reachableDocuments())
-      placeButton(page, isRunning(), () => startAutoGenerate(page))
+      placeButton(page, isRunning(RUN_MARK), () => startAutoGenerate(page))
   }
 
   async function startAutoGenerate(page = findPage()) {
-    if (isRunning()) {
+    if (isRunning(RUN_MARK)) {
       alert('自动生成凭证正在运行，请等待当前任务完成。')
       return { ok: false, reason: 'running' }
     }
-    const run = [document, page]
-    const globals = globalsOf(topWindow())
-    globals[RUN_GLOBAL] = run
-    try {
+    return whileRunning(RUN_MARK, () => {
       injectButtons()
-      return await runReported(page, ruleLibrary)
-    } finally {
-      if (globals[RUN_GLOBAL] === run) delete globals[RUN_GLOBAL]
-      injectButtons()
-    }
+      return runReported(page, ruleLibrary)
+    }).finally(injectButtons)
   }
 
   const tool = installTool({
@@ -52,12 +46,6 @@ export default function installAutoVoucherGenerate({ autoStart = false, ruleLibr
     create: () => ({ injectButtons, startAutoGenerate }),
   })
   return autoStart ? tool.startAutoGenerate() : INSTALLED
-}
-
-/** A run ends with its frame or its page, and then has no chance to say so. */
-function isRunning(): boolean {
-  const run = globalsOf(topWindow())[RUN_GLOBAL] as Document[] | undefined
-  return run?.every((page) => page.defaultView) ?? false
 }
 
 function findPage(): Document {
