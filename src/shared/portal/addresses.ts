@@ -16,3 +16,14 @@ export const ADDING_PATHS = {
   generatedVouchers: '/gld-account-server/generate/insertVoucherDTOList',
   backpay: '/sal-salary-pro-server/AddSalExcelController/imp_jsbfExcel',
 }
+
+/**
+ * Stands before an adding path, and the shell takes it off. A browser that loses the shell lets go
+ * of the request it was holding: with this, its copy reaches no interface.
+ */
+export const SEND_ONCE_PREFIX = '/qinghe-send-once'
+
+export function pathToSend(path: string): string {
+  const addsUp = Object.values(ADDING_PATHS).some((adding) => path.startsWith(adding))
+  return addsUp ? SEND_ONCE_PREFIX + path : path
+}

@@ -1,5 +1,5 @@
 import type { Browser, BrowserContext } from 'playwright-core'
-import { ADDING_PATHS } from '../../shared/portal/addresses.ts'
+import { SEND_ONCE_PREFIX } from '../../shared/portal/addresses.ts'
 
 /** Longer than any script waits. */
 const LONGEST_ANSWER_MS = 600_000
@@ -39,18 +39,18 @@ export async function sendPaymentsOnce(context: BrowserContext) {
     })
   })
   await session.send('Fetch.enable', {
-    patterns: Object.values(ADDING_PATHS).map((path) => ({ urlPattern: `http*${path}*` })),
+    patterns: [{ urlPattern: `http*${SEND_ONCE_PREFIX}/*` }],
   })
 }
 
-/** Nothing for a file that the user chose on the portal's own page: only the browser can read it. */
+/** Nothing unless the whole body is there as plain bytes. */
 function bodyOf({ method, postDataEntries: entries = [] }: HeldRequest): Buffer | undefined {
   if (method !== 'POST' || !entries.length || entries.some(({ bytes }) => !bytes)) return undefined
   return Buffer.concat(entries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')))
 }
 
 async function send(context: BrowserContext, { url, headers }: HeldRequest, data: Buffer) {
-  const response = await context.request.post(url, {
+  const response = await context.request.post(url.replace(SEND_ONCE_PREFIX, ''), {
     // A connection left open could be closed by the server just as the next payment sets out.
     headers: { ...headers, connection: 'close' },
     data,

@@ -62,6 +62,8 @@ export async function startTestPortal(
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
     const url = new URL(request.url ?? '', 'http://127.0.0.1')
+    // What a browser lets go of when the program is killed; no interface lies there.
+    if (url.pathname.startsWith('/qinghe-send-once/')) return send(response, {}, 404)
     const hasLogin = isLoggedIn(of(framework), request.headers.cookie)
     const own = areas.find(({ server }) => server?.takes(url))
     if (own && !hasLogin) return send(response, loginPage())

@@ -1,5 +1,6 @@
 /** The portal's interfaces, called from inside its page and so with the user's login. */
 
+import { pathToSend } from '../../../../shared/portal/addresses.ts'
 import { isPageAnswer, type PortalAnswer } from './answers.ts'
 
 export const JSON_TYPE = 'application/json;charset=UTF-8'
@@ -12,7 +13,7 @@ export interface RequestOptions extends RequestInit {
 
 export function request(path: string, { timeoutMs, ...options }: RequestOptions = {}) {
   const signal = timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined
-  return fetch(path, { credentials: 'include', signal, ...options })
+  return fetch(pathToSend(path), { credentials: 'include', signal, ...options })
 }
 
 export function postJson(path: string, body: unknown, options?: RequestOptions) {

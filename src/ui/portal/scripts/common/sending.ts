@@ -1,6 +1,7 @@
 /** Sending what the portal may keep, and telling afterwards whether it has. */
 
 import { fromBase64 } from '../../../../shared/bytes.ts'
+import { pathToSend } from '../../../../shared/portal/addresses.ts'
 import { type PortalAnswer, recordOf } from './answers.ts'
 
 /** The portal may hold the data. Any other failure of a push script means that it does not. */
@@ -20,7 +21,10 @@ export async function sendFrom(
   path: string,
   options: RequestInit = {},
 ): Promise<Reply> {
-  const response = await view.fetch(location.origin + path, { credentials: 'include', ...options })
+  const response = await view.fetch(location.origin + pathToSend(path), {
+    credentials: 'include',
+    ...options,
+  })
   const text = await response.text()
   return { status: response.status, isHttpSuccess: response.ok, text, answer: parseAnswer(text) }
 }
