@@ -39,9 +39,9 @@ test('each method sends its arguments as its handler wants them', async () => {
       { webContentsId: 3, code: 'x' },
     ],
     [
-      () => salaryApi.capturePortalRecordingScreenshot(3, { quality: 80 }),
+      () => salaryApi.capturePortalRecordingScreenshot(3, { sequence: 3 }),
       'integration:capture-recording-screenshot',
-      { webContentsId: 3, quality: 80 },
+      { webContentsId: 3, sequence: 3 },
     ],
     [() => salaryApi.listSystemPrintFonts(), 'print:list-system-fonts', false],
     [() => salaryApi.clearWorksheet('w1'), 'worksheet:clear', 'w1'],

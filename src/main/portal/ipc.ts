@@ -2,9 +2,16 @@ import { groupedRequests, requests } from '../../shared/requests/index.ts'
 import { shell } from '../app/environment.ts'
 import { handle } from '../app/requests/index.ts'
 import { withData } from '../reimbursement/index.ts'
+import {
+  collectIntegrationLoginKey,
+  getAutomationHelperStatus,
+  openAutomationDebugFolder,
+} from './automation-helper.ts'
 import { drainAllFrames, execInAllFrames } from './frames.ts'
 import { computeLocalSalarySummary } from './local-summary.ts'
 import { readInsuranceFile, readVoucherFile } from './push-files.ts'
+import { detachPortalRecording, drainRecordingEvents, startPortalRecording } from './recorder.ts'
+import { captureRecordingScreenshot, saveRecording } from './recording-files.ts'
 import {
   exportRuleLibraryToFile,
   importRuleLibraryFromFile,
@@ -29,6 +36,14 @@ export function registerIntegrationIpc() {
   handle(requests.closeAllWebviews, closeAllWebviews)
   handle(requests.execInAllPortalFrames, execInAllFrames)
   handle(requests.drainAllPortalFrames, drainAllFrames)
+  handle(requests.startPortalNativeRecording, startPortalRecording)
+  handle(requests.drainPortalNativeRecording, drainRecordingEvents)
+  handle(requests.stopPortalNativeRecording, detachPortalRecording)
+  handle(requests.capturePortalRecordingScreenshot, captureRecordingScreenshot)
+  handle(requests.savePortalRecording, saveRecording)
+  handle(requests.getAutomationHelperStatus, getAutomationHelperStatus)
+  handle(requests.collectIntegrationLoginKey, collectIntegrationLoginKey)
+  handle(requests.openAutomationDebugFolder, openAutomationDebugFolder)
   handle(requests.openIntegrationExternal, openInSystemBrowser)
   handle(requests.readVoucherXlsx, ({ filePath }) => readVoucherFile(filePath))
   handle(requests.parseInsuranceImportXlsx, ({ filePath }) => readInsuranceFile(filePath))

@@ -9,6 +9,7 @@ import { autofillExternalSiteFrame } from './autofill.ts'
 import { routeDownload } from './downloads/routing.ts'
 
 const views = new Map<number, EmbeddedView>()
+const openingListeners = new Set<(id: number) => void>()
 let lastId = 0
 
 export async function openWebview(opening: ViewOpening): Promise<number> {
@@ -45,7 +46,18 @@ export async function openWebview(opening: ViewOpening): Promise<number> {
     },
   })
   views.set(id, view)
+  for (const listener of openingListeners) listener(id)
   return id
+}
+
+/** Tells of each new view before it loads anything. Answers the function that ends this. */
+export function onWebviewOpened(listener: (id: number) => void): () => void {
+  openingListeners.add(listener)
+  return () => openingListeners.delete(listener)
+}
+
+export function findWebview(id: number): EmbeddedView | undefined {
+  return views.get(id)
 }
 
 export function webview(id: number): EmbeddedView {

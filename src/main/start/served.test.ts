@@ -5,16 +5,7 @@ import { listServedChannels } from '../app/requests/frame.ts'
 import { registerAppIpc } from './ipc.ts'
 
 /** Whoever builds an area takes its requests off this list. */
-const NOT_SERVED_YET: Record<string, string[]> = {
-  automation: ['collect-login-key', 'helper-status', 'open-debug-folder'],
-  integration: [
-    'capture-recording-screenshot',
-    'native-recorder-drain',
-    'native-recorder-start',
-    'native-recorder-stop',
-    'save-recording',
-  ],
-}
+const NOT_SERVED_YET: Record<string, string[]> = {}
 
 test('every request is answered or known to come later', () => {
   registerAppIpc()

@@ -15,3 +15,8 @@ export function portalPartitionForUnitCode(unitImportCode: string, prefix: strin
 export function budgetKeyPartition(unitKey: string, tabId: string): string {
   return `budget-key-${unitKey || 'unit'}-${tabId}`
 }
+
+/** As against the partitions of the outside sites. */
+export function isPortalPartition(partition: string, prefix: string): boolean {
+  return partition.startsWith(`persist:${prefix}-`) || partition.startsWith('budget-key-')
+}

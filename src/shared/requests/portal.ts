@@ -1,3 +1,4 @@
+import type { AutomationHelperResult, AutomationHelperStatus } from '../portal/automation-helper.ts'
 import type {
   PortalFrameDrainResult,
   PortalFrameExecRequest,
@@ -5,23 +6,35 @@ import type {
 } from '../portal/frames.ts'
 import type { LocalSalarySummary } from '../portal/local-summary.ts'
 import type { InsuranceFileReadResult, VoucherFileReadResult } from '../portal/push-files.ts'
+import type {
+  RecordedEvents,
+  RecordingRequest,
+  RecordingSaved,
+  RecordingStarted,
+  RecordingStartRequest,
+  ScreenshotOptions,
+  ScreenshotTaken,
+} from '../portal/recording.ts'
 import type { VoucherCheckRuleLibrary } from '../portal/rules/check-rules.ts'
 import type { RuleLibraryFileResult, UnifiedRuleLibrary } from '../portal/rules/library.ts'
-import { type LaterRequest, request } from './request.ts'
+import { request } from './request.ts'
 
 export const portalRequests = {
-  getAutomationHelperStatus: request<LaterRequest>('automation:helper-status', {
+  getAutomationHelperStatus: request<() => AutomationHelperStatus>('automation:helper-status', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
   }),
-  collectIntegrationLoginKey: request<LaterRequest>('automation:collect-login-key', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
-  openAutomationDebugFolder: request<LaterRequest>('automation:open-debug-folder', {
+  collectIntegrationLoginKey: request<() => AutomationHelperResult>(
+    'automation:collect-login-key',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
+  openAutomationDebugFolder: request<() => string>('automation:open-debug-folder', {
     module: 'core',
     permission: 'core.read',
     sensitiveLevel: 'internal',
@@ -69,7 +82,10 @@ export const portalRequests = {
     },
     (webContentsId, code) => [{ webContentsId, code }],
   ),
-  savePortalRecording: request<LaterRequest>(
+  savePortalRecording: request<
+    (json: string, defaultFileName?: string) => RecordingSaved,
+    (request: { json: string; defaultFileName?: string }) => RecordingSaved
+  >(
     'integration:save-recording',
     {
       module: 'automation',
@@ -79,7 +95,10 @@ export const portalRequests = {
     },
     (json, defaultFileName) => [{ json, defaultFileName }],
   ),
-  capturePortalRecordingScreenshot: request<LaterRequest>(
+  capturePortalRecordingScreenshot: request<
+    (webContentsId: number, options: ScreenshotOptions) => ScreenshotTaken,
+    (request: ScreenshotOptions & { webContentsId: number }) => ScreenshotTaken
+  >(
     'integration:capture-recording-screenshot',
     {
       module: 'automation',
@@ -87,9 +106,12 @@ export const portalRequests = {
       audit: true,
       sensitiveLevel: 'restricted',
     },
-    (webContentsId, options) => [{ webContentsId, ...(options as object) }],
+    (webContentsId, options) => [{ webContentsId, ...options }],
   ),
-  startPortalNativeRecording: request<LaterRequest>(
+  startPortalNativeRecording: request<
+    (sessionId: string, webContentsIds: number[], installCode: string) => RecordingStarted,
+    (request: RecordingStartRequest) => RecordingStarted
+  >(
     'integration:native-recorder-start',
     {
       module: 'automation',
@@ -99,7 +121,10 @@ export const portalRequests = {
     },
     (sessionId, webContentsIds, installCode) => [{ sessionId, webContentsIds, installCode }],
   ),
-  drainPortalNativeRecording: request<LaterRequest>(
+  drainPortalNativeRecording: request<
+    (sessionId: string) => RecordedEvents,
+    (request: RecordingRequest) => RecordedEvents
+  >(
     'integration:native-recorder-drain',
     {
       module: 'automation',
@@ -109,7 +134,10 @@ export const portalRequests = {
     },
     (sessionId) => [{ sessionId }],
   ),
-  stopPortalNativeRecording: request<LaterRequest>(
+  stopPortalNativeRecording: request<
+    (sessionId: string) => RecordedEvents,
+    (request: RecordingRequest) => RecordedEvents
+  >(
     'integration:native-recorder-stop',
     {
       module: 'automation',

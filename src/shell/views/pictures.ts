@@ -1,7 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { CDPSession, Page } from 'playwright-core'
 import type { ViewOpening, ViewSize } from '../../shared/portal/views.ts'
 
 const LONGEST_WAIT_MS = 20_000
+/** A page that shows an alert does not draw. */
+const LONGEST_SCREENSHOT_MS = 3000
 const JPEG_QUALITY = 90
 
 /** Keeps only the newest picture: a page that paints slowly skips some, and never lags behind. */
@@ -31,6 +34,14 @@ export async function watchPictures(page: Page, session: CDPSession, opening: Vi
       await page.bringToFront()
       await resize(size)
       await session.send('Page.startScreencast', { format: 'jpeg', quality: JPEG_QUALITY })
+    },
+    async screenshot() {
+      const taking = session.send('Page.captureScreenshot').catch(() => undefined)
+      const taken = await Promise.race([
+        taking,
+        sleep(LONGEST_SCREENSHOT_MS, undefined, { ref: false }),
+      ])
+      return taken?.data ? Buffer.from(taken.data, 'base64') : undefined
     },
     async nextPicture() {
       wake()

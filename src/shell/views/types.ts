@@ -20,6 +20,7 @@ export interface EmbeddedView {
   readonly partition: string
   /** Of the top page; empty while no page is loaded. */
   readonly address: string
+  readonly title: string
   /** Loads the first address, and later the current one again. */
   load(): Promise<void>
   /** Without a size the view is hidden: it works on as it is, but draws no pictures. */
@@ -32,7 +33,44 @@ export interface EmbeddedView {
   run(script: string): Promise<unknown>
   /** The top frame and every frame below it. */
   frames(): Promise<ViewFrame[]>
+  /** A PNG of what it shows; nothing when it does not draw. */
+  screenshot(): Promise<Buffer | undefined>
+  /** Both answer the function that removes this one listener. */
+  watch(listener: (activity: ViewActivity) => void): () => void
+  /** The requests of its whole partition. */
+  watchTraffic(listener: (traffic: PartitionTraffic) => void): () => void
   close(): Promise<void>
+}
+
+export type ViewActivity =
+  | { kind: 'input'; input: ViewInput }
+  | { kind: 'title'; title: string }
+  | { kind: 'ready' | 'destroyed' }
+  | {
+      kind:
+        | 'navigation-start'
+        | 'navigation'
+        | 'navigation-in-page'
+        | 'frame-navigation'
+        | 'frame-load'
+      navigationUrl?: string
+      isMainFrame?: boolean
+      frameRoutingId?: number
+      httpResponseCode?: number
+      httpStatusText?: string
+    }
+
+export interface PartitionTraffic {
+  kind: 'request' | 'response' | 'error'
+  requestId: number
+  method: string
+  url: string
+  /** `mainFrame`, `subFrame`, `xhr` (also for a fetch), `image` and so on. */
+  resourceType: string
+  body?: string
+  status?: number
+  fromCache?: boolean
+  error?: string
 }
 
 export interface ViewFrame {

@@ -2,11 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { CDPSession, Dialog, Download, Page } from 'playwright-core'
 import type { ViewDialog, ViewEvent } from '../../shared/portal/views.ts'
 import type { Shell } from '../types.ts'
+import { watchNavigation, watchTraffic } from './activity.ts'
 import { reachFrames, runScript } from './frames.ts'
 import { dispatchInput } from './input.ts'
 import type { Partition } from './partitions.ts'
 import { watchPictures } from './pictures.ts'
-import type { EmbeddedView, ViewDownload, ViewOptions } from './types.ts'
+import type { EmbeddedView, ViewActivity, ViewDownload, ViewOptions } from './types.ts'
 
 /** A page that is busy, or shows an alert, must not hold up the input behind it for longer. */
 const LONGEST_INPUT_MS = 500
@@ -23,7 +24,18 @@ export async function openView(
   options: ViewOptions,
   { showOpenDialog, onClosed }: ViewSurroundings,
 ): Promise<EmbeddedView> {
-  const tell = options.onEvent
+  const watchers = new Set<(activity: ViewActivity) => void>()
+  let title = ''
+  function report(activity: ViewActivity) {
+    for (const watcher of watchers) watcher(activity)
+  }
+  function tell(event: ViewEvent) {
+    options.onEvent(event)
+    if (event.kind !== 'title') return
+    title = event.title
+    report(event)
+  }
+
   const page = await partition.context.newPage()
   const session = await partition.context.newCDPSession(page)
   const { targetId } = (await session.send('Target.getTargetInfo')).targetInfo
@@ -47,12 +59,26 @@ export async function openView(
     get address() {
       return loads.address
     },
+    get title() {
+      return title
+    },
+    watch(listener) {
+      const stop = watchNavigation(page, listener)
+      watchers.add(listener)
+      return () => {
+        stop()
+        watchers.delete(listener)
+      }
+    },
+    watchTraffic: (listener) => watchTraffic(partition.context, listener),
     async load() {
       await answerDialog(false)
       await loads.load()
     },
     async sendInput(inputs) {
       for (const input of inputs) {
+        // The browser itself tells of no input.
+        report({ kind: 'input', input })
         const sent =
           input.kind === 'choice' ? frames.choose(input.value) : dispatchInput(session, input)
         // Input for a page that is just leaving is lost, as in any browser.

@@ -18,7 +18,7 @@ interface SalaryPayment {
 }
 
 export const salaryPayment = defineArea<SalaryPayment>({
-  menus: [{ text: '工资发放', address: SALARY_PAYMENT_PAGE }],
+  menus: [{ text: '工资挂接指标', address: SALARY_PAYMENT_PAGE }],
   invent: () => ({
     batch: '[001]工资',
     items: [
