@@ -19,12 +19,44 @@ interface Named {
   name: string
 }
 
+interface IdentityMatch<Person> {
+  person?: Person
+  review?: IdentityReview
+}
+
+/**
+ * One match for each of a sheet's people. Where several of them lead to the same person, as a
+ * newcomer does who bears a colleague's name, one's amounts would overwrite the other's: that blocks.
+ */
+export function resolvePeopleByIdentity<Person extends Named>(
+  worksheetName: string,
+  sources: readonly Named[],
+  people: PeopleIndex<Person>,
+  options: IdentityOptions,
+): IdentityMatch<Person>[] {
+  const matches = sources.map((source) => {
+    const match = resolvePersonByIdentity(worksheetName, source, people, options)
+    const target = match.person?.idCard ?? match.review?.targetIdCard
+    return { match, target, sourceName: source.name, idCard: normalizeIdCardKey(source.idCard) }
+  })
+  const byTarget = Map.groupBy(matches, ({ target }) => target)
+  return matches.map(({ match, target, sourceName, idCard }) => {
+    const idCards = (target && byTarget.get(target)?.map((rival) => rival.idCard)) || []
+    const isRepeated = idCards.indexOf(idCard) !== idCards.lastIndexOf(idCard)
+    if (!isRepeated && (idCards.length < 2 || idCard === target)) return match
+    const reason = isRepeated ? '证件号码在工资表中重复，需先合并为一行' : namesakesReason(idCards)
+    return {
+      review: { worksheetName, sourceName, sourceIdCard: idCard, confirmable: false, reason },
+    }
+  })
+}
+
 export function resolvePersonByIdentity<Person extends Named>(
   worksheetName: string,
   source: Named,
   people: PeopleIndex<Person>,
   { allowIdentityFallback, confirmedIdentityAliases }: IdentityOptions,
-): { person?: Person; review?: IdentityReview } {
+): IdentityMatch<Person> {
   const sourceIdCard = normalizeIdCardKey(source.idCard)
   const person = people.byIdCard.get(
     resolveIdCard(sourceIdCard, people.byIdCard, confirmedIdentityAliases),
@@ -36,8 +68,7 @@ export function resolvePersonByIdentity<Person extends Named>(
   if (!namesakes) return {}
   const review = { worksheetName, sourceName: source.name, sourceIdCard }
   if (namesakes.length > 1) {
-    const idCards = namesakes.map(({ idCard }) => idCard).join('、')
-    const reason = `姓名重复，对应 ${idCards}，需先人工修正`
+    const reason = namesakesReason(namesakes.map(({ idCard }) => idCard))
     return { review: { ...review, confirmable: false, reason } }
   }
   const [target] = namesakes
@@ -83,4 +114,8 @@ export function formatIdentityReviewItem(review: IdentityReview): string {
     ? `本地 ${targetName || sourceName || '未填姓名'}（身份证 ${targetIdCard}）`
     : '未找到唯一本地人员'
   return `${worksheetName} ${source} -> ${target}：${reason}`
+}
+
+function namesakesReason(idCards: readonly string[]) {
+  return `姓名重复，对应 ${idCards.join('、')}，需先人工修正`
 }

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { ID_CARDS, rowOf, tableOf, workbookPerson } from '../../../tests/support/salary-tables.ts'
+import type { IdentityOptions } from './identity-review.ts'
 import type { SalaryRow } from './salary-people.ts'
 import { compareSalaryRows, comparisonWarningGroups } from './table-comparison.ts'
 import {
@@ -74,6 +75,32 @@ test('names that differ only in blanks block a match by name, even a confirmed o
     `在职工资 张三（工资表身份证 ${ID_CARDS.丙}） -> 未找到唯一本地人员：姓名重复，对应 ${ID_CARDS.甲}、${ID_CARDS.乙}，需先人工修正`,
   ])
 })
+
+const sameName = `姓名重复，对应 ${ID_CARDS.甲}、${ID_CARDS.丙}，需先人工修正`
+const rivals: [what: string, idCard: string, options: IdentityOptions, reason: string][] = [
+  ['a newcomer of the same name', ID_CARDS.丙, { allowIdentityFallback: true }, sameName],
+  [
+    'an alias',
+    ID_CARDS.丙,
+    { confirmedIdentityAliases: new Map([[ID_CARDS.丙, ID_CARDS.甲]]) },
+    sameName,
+  ],
+  ['a second row', ID_CARDS.甲, {}, '证件号码在工资表中重复，需先合并为一行'],
+]
+for (const [what, idCard, options, reason] of rivals)
+  test(`${what} never overwrites a person whom the workbook has already`, () => {
+    const people = [
+      workbookPerson('甲', { 岗位工资: 3000 }),
+      workbookPerson('甲', { 岗位工资: 1800 }, idCard),
+    ]
+    const active = activeOf(rowOf('甲', '001', { 岗位工资: 3000 }))
+    const plan = mergeWriteBackPreviews(compareActiveSalaryTable(people, active, options))
+    assert.deepEqual(plan.changes, [])
+    assert.deepEqual(
+      plan.identityReviews.map((review) => [review.confirmable, review.reason]),
+      [[false, reason]],
+    )
+  })
 
 test('the comparison names who is new, gone and changed, but no 交通费 that the table lacks', () => {
   const active = activeOf(rowOf('甲', '001', { 岗位工资: 3000 }), rowOf('乙', '001'))

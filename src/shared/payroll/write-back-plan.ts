@@ -5,7 +5,7 @@ import { requireWorksheetColumn } from '../worksheets/worksheets.ts'
 import {
   dedupeIdentityReviews,
   type IdentityOptions,
-  resolvePersonByIdentity,
+  resolvePeopleByIdentity,
 } from './identity-review.ts'
 import {
   batchCodeOfRow,
@@ -185,10 +185,10 @@ function planByRules(
   rules: readonly FieldRule[],
   options: IdentityOptions,
 ): SalaryWriteBackPlan {
-  const index = indexPeopleByName(local)
+  const matches = resolvePeopleByIdentity(worksheetName, people, indexPeopleByName(local), options)
   const plan: SalaryWriteBackPlan = { changes: [], manual: [], identityReviews: [] }
-  for (const source of people) {
-    const { person, review } = resolvePersonByIdentity(worksheetName, source, index, options)
+  for (const [position, source] of people.entries()) {
+    const { person, review } = matches[position]
     if (review) plan.identityReviews.push(review)
     if (!person) continue
     for (const { fieldName, amountOf, batchHint, reason } of rules) {
