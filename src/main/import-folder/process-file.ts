@@ -50,6 +50,15 @@ export function forgetWaitingNotices() {
 /** Imports a settled file and moves it away; the files of other features stay where they are. */
 export async function processWatchedImportFile(filePath: string) {
   if (!isWatchedImportFile(filePath)) return
+  try {
+    await importOrLeave(filePath)
+  } catch (error) {
+    if (existsSync(filePath)) throw error
+    forgetDeferred(filePath)
+  }
+}
+
+async function importOrLeave(filePath: string) {
   const receipt = await readFileReceipt(filePath)
   if (await isImported(receipt)) return putAway(filePath, receipt, importedFolder())
   if (failedReceipts.has(receipt)) return putAway(filePath, receipt, importFailedFolder())
@@ -57,6 +66,7 @@ export async function processWatchedImportFile(filePath: string) {
   if (await shouldRouteToInvoiceWorkbookFile(filePath)) return forgetDeferred(filePath)
   const detection = await detectImportWorksheet(filePath)
   if (await routeFeatureInputFile(filePath, detection)) return forgetDeferred(filePath)
+  if (!(await isUnchanged(filePath, receipt))) return lookAgainLater(filePath)
   try {
     await importDetected(filePath, detection, receipt)
   } catch (error) {
@@ -64,8 +74,7 @@ export async function processWatchedImportFile(filePath: string) {
     if (reasonToWait) return defer(filePath, reasonToWait)
     // What could not be read a moment ago may show now what it is.
     if (await routeFeatureInputFile(filePath)) return forgetDeferred(filePath)
-    // The month close may have taken it away meanwhile.
-    if (!existsSync(filePath)) return forgetDeferred(filePath)
+    if (!(await isUnchanged(filePath, receipt))) return lookAgainLater(filePath)
     const failure = failureOf(filePath, messageOf(error) || '导入失败')
     remember(failure)
     // The import has logged its own failures already, each with the worksheet it was for.
@@ -88,6 +97,16 @@ export function defer(filePath: string, message: string) {
 
 export function forgetDeferred(filePath: string) {
   deferredWatchedFiles.delete(pathKey(filePath))
+}
+
+/** A source that the month close moves while it is looked at seems to belong to no feature. */
+async function isUnchanged(filePath: string, receipt: string) {
+  return existsSync(filePath) && (await readFileReceipt(filePath)) === receipt
+}
+
+/** Without a notice; a file that is gone by then is forgotten. */
+function lookAgainLater(filePath: string) {
+  deferredWatchedFiles.set(pathKey(filePath), { path: filePath })
 }
 
 async function importDetected(
@@ -126,7 +145,7 @@ async function putAway(filePath: string, receipt: string, folder: string) {
     failedReceipts.delete(receipt)
     // The file is done with; a receipt that stays is forgotten at the next start.
     await forgetReceipt(receipt).catch((error) => console.warn('[import-watcher]', error))
-  } else deferredWatchedFiles.set(pathKey(filePath), { path: filePath })
+  } else lookAgainLater(filePath)
 }
 
 function failureOf(filePath: string, message: string) {

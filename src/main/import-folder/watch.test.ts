@@ -5,6 +5,8 @@ import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { openBusiness } from '../../../tests/support/business.ts'
+import { inventSchool } from '../../../tests/support/school.ts'
+import { taxRows } from '../../../tests/support/source-files.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 import { DEFAULT_UNIT_SETTINGS } from '../../shared/app/settings.ts'
 import { setNow } from '../app/clock.ts'
@@ -60,6 +62,16 @@ test('an imported file moves to 已导入, the same one again becomes _v2 and ch
   assert.equal(count('人事信息'), 1)
   const [again, first] = await listImportLogs()
   assert.deepEqual([first.importedRows, again.importedRows], [1, 0])
+})
+
+test('a source that the month close takes away while it is looked at is no failure', async () => {
+  for (const waitMs of [0, 1, 2, 4, 8, 16, 32]) {
+    const file = await drop('个税计算表.xlsx', taxRows(inventSchool()) as Sheet)
+    await Promise.all([processWatchedImportFile(file), wait(waitMs).then(() => rmSync(file))])
+    await processWatchedImportFile(file)
+  }
+  const failed = (await listImportLogs()).filter(({ ok }) => !ok)
+  assert.deepEqual([failed, listDeferredFiles()], [[], []])
 })
 
 const failures: [what: string, sheet: Sheet, message: RegExp, loggedBy: unknown[]][] = [

@@ -11,8 +11,11 @@ import {
   runGenerate,
   runPreprocess,
 } from '../../../../tests/support/month.ts'
+import { sampleFinalDeduction } from '../../../../tests/support/payroll-runs.ts'
 import { inventSchool, SCHOOL_UNIT } from '../../../../tests/support/school.ts'
+import { writeSourceFiles } from '../../../../tests/support/source-files.ts'
 import { SALARY_WRITEBACK_CLASSIFICATION_KIND } from '../../../shared/payroll/insurance-arrears.ts'
+import { findReportSheet } from '../../../shared/payroll/report.ts'
 
 const LAST_DAY = { now: '2025-03-31T16:00:00' }
 
@@ -185,4 +188,66 @@ test("December closes with insurance arrears, and leaves a version's own copy in
   const { files, periodAdvance } = await closeMonth(core, run.id)
   assert.deepEqual(periodAdvance?.to, { year: 2026, month: 1 })
   assert.deepEqual(readFileSync(files[1]), readFileSync(copy))
+})
+
+test('the next month carries its changes, retired back pay and final deductions to the cent', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const march = await generateMonth(core, await prepareMonth(core))
+  await closeMonth(core, march.run.id)
+  await core.setNow('2025-04-30T16:00:00')
+  await core.login()
+  const school = inventSchool(3, { year: 2025, month: 4 })
+  const { salaryWorkbookPath: _, ...paths } = writeSourceFiles(core.instance.importFolder, school)
+  await core.sql('UPDATE 在职工资 SET 薪级工资 = 薪级工资 + 65.35, 补发工资 = 130.7')
+  await core.sql('UPDATE 退休工资 SET 住房补贴 = 210.1, 补发工资 = 20.2')
+  await core.sql(
+    `UPDATE monthly_payroll_runs
+     SET report_snapshot = json_set(report_snapshot, '$.insuranceFinalResults', json(?))`,
+    JSON.stringify([sampleFinalDeduction(120.15, { executionMonth: '2025-04' })]),
+  )
+
+  const { run, report } = await generateMonth(core, { dataSourceMode: 'integrated', ...paths })
+  const rowsOf = (name: string) => findReportSheet(report, name)?.rows ?? []
+  assert.deepEqual(
+    [run.salaryTotal, run.activeActualPay, run.retiredHousing, run.actualPay],
+    [5906.05, 4566.05, 230.3, 5596.35],
+  )
+  assert.deepEqual(rowsOf('报销凭证')[1].slice(2, 5), [6936.35, 1340, 5596.35])
+  assert.deepEqual(
+    rowsOf('补发工资').map((row) => [row[5], row[9], row[23]]),
+    [[130.7, -15, -120.15]],
+  )
+  assert.equal(rowsOf('退休补发工资')[0][5], 20.2)
+  assert.ok(report.salaryImportSheets?.[0].aoa.flat().includes(1565.35))
+  assert.ok(report.retiredSalaryImportSheets?.[0].aoa.flat().includes(210.1))
+
+  const [tables, sources] = [await readTables(core), readSources(core)]
+  const { files } = await closeMonth(core, run.id)
+  assert.equal(
+    namesOf(files.filter(existsSync))
+      .map((name) => name.split('_')[0])
+      .join(' '),
+    '社保 个税 保险导入 工资导入 补发工资 凭证 退休房补变动 退休补发 清单',
+  )
+  assert.deepEqual(await core.sql('SELECT 实发合计 FROM 退休工资'), [{ 实发合计: 210.1 }])
+  await cancel(core, run.id)
+  assert.deepEqual([await readTables(core), readSources(core)], [tables, sources])
+})
+
+test('without a log of the moves, sources go back by their names or stay in the archive', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const input = await prepareMonth(core)
+  const { run } = await generateMonth(core, input)
+  const { archiveDir } = await closeMonth(core, run.id)
+  await cancel(core, run.id)
+  await exportFiles(core, run.id)
+  const takenName = '个税_20250331_个税计算表.xlsx'
+  writeFileSync(path.join(archiveDir, takenName), '')
+
+  const { files } = await closeMonth(core, run.id)
+  const declaration = readFileSync(files[0])
+  await core.sql('DELETE FROM file_operation_logs')
+  await cancel(core, run.id)
+  assert.deepEqual(readFileSync(input.socialSecurityWorkbookPath ?? ''), declaration)
+  assert.deepEqual(readdirSync(archiveDir).sort(), [takenName, '个税_20250331_个税计算表_2.xlsx'])
 })

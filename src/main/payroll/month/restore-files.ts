@@ -1,6 +1,7 @@
 /** Puts the source files of a closed month back, and clears its folder. */
 
 import { existsSync, unlinkSync } from 'node:fs'
+import path from 'node:path'
 import { RUN_OUTPUT_FILES } from '../../../shared/payroll/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
@@ -42,14 +43,16 @@ export function renameRestoredOriginals(db: Connection, files: ArchivedFiles) {
   }
 }
 
-/** The copy of a source whose old place another file has taken may be the only one, and stays. */
+/** The copy of a source that is not back at its old place may be the only one, and stays. */
 export function deleteArchiveCopies(db: Connection, batchId: number, files: ArchivedFiles) {
   const copies = Map.groupBy(listSourceCopies(files), ({ targetPath }) => targetPath)
   const isDispensable = (copy: string) => {
-    const places = copies.get(copy)
-    if (!places || !existsSync(copy) || places.some(isBack)) return true
-    const warning = `原位置已有内容不同的文件：${places[0].sourcePath}，归档副本已保留：${copy}`
-    writeLog('warn', CANCEL_LOG_SCOPE, warning)
+    const places = copies.get(copy) ?? []
+    const isSource =
+      places.length > 0 ||
+      SOURCE_LABELS.some((label) => path.basename(copy).startsWith(`${label}_`))
+    if (!isSource || !existsSync(copy) || places.some(isBack)) return true
+    writeLog('warn', CANCEL_LOG_SCOPE, `原位置没有相同内容的文件，归档副本已保留：${copy}`)
     return false
   }
   const runs = files.runs.map((run) => ({
