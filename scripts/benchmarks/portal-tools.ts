@@ -1,12 +1,14 @@
 /** What it costs to install all tools again into ten frames, against the first installation. */
 
+import { installInAllFrames } from '../../src/ui/portal/installer.ts'
 import { startTestApp } from '../../tests/support/app.ts'
 import { eventually, openPortalPage, openView } from '../../tests/support/portal/driving.ts'
 import { startTestPortal } from '../../tests/support/portal/index.ts'
 import { median, report, timeOf } from '../measure.ts'
 
 const CHANNEL = 'integration:exec-in-all-frames'
-const TOOL_COUNT = 7
+/** Seven tools, the first of which sends its refresh ahead. */
+const SCRIPT_COUNT = 8
 const ALWAYS_FINE_MS = 300
 
 await using portal = await startTestPortal()
@@ -18,18 +20,25 @@ app.page.on('request', (request) => {
   const body = request.postData() ?? ''
   if (!decodeURIComponent(request.url()).includes(CHANNEL) && !body.includes(CHANNEL)) return
   JSON.parse(body, (key, value) =>
-    key === 'code' && codes.size < TOOL_COUNT ? codes.add(value) : value,
+    key === 'code' && codes.size < SCRIPT_COUNT ? codes.add(value) : value,
   )
 })
 await openPortalPage(app)
-await eventually(() => codes.size === TOOL_COUNT)
+await eventually(() => codes.size === SCRIPT_COUNT)
 
 const view = await openView(app, `${portal.origin}/portal/home`)
 await view.run(`Promise.all(Array.from({ length: 7 }, () => new Promise((onload) =>
   document.body.append(Object.assign(document.createElement('iframe'), { onload, src: '/pdf-viewer' })))))`)
 
+const [refresh, ...tools] = codes
+const runInAllFrames = (code: string) => app.request(CHANNEL, { webContentsId: view.id, code })
+
 async function installAll() {
-  for (const code of codes) await app.request(CHANNEL, { webContentsId: view.id, code })
+  for (const [index, code] of tools.entries())
+    await installInAllFrames(
+      { runInAllFrames },
+      { name: '', code, refresh: index ? undefined : refresh },
+    )
 }
 
 const firstMs = await timeOf(installAll)

@@ -8,6 +8,8 @@ const RERUN_DELAY_MS = 500
 export interface PortalPageScript {
   name: string
   code: string
+  /** For a huge script: a small one that does as well where it is installed, and fails elsewhere. */
+  refresh?: string
 }
 
 /** The tab that an installer serves. */
@@ -104,8 +106,13 @@ export class ScriptInstaller {
   }
 }
 
-async function installInAllFrames(target: InstallTarget, { name, code }: PortalPageScript) {
+export async function installInAllFrames(
+  target: Pick<InstallTarget, 'runInAllFrames'>,
+  { name, code, refresh }: PortalPageScript,
+) {
   try {
+    const refreshed = refresh ? await target.runInAllFrames(refresh) : undefined
+    if (refreshed?.mainFrameOk && !refreshed.failedCount) return refreshed
     const result = await target.runInAllFrames(code)
     const { count, totalCount, failedCount, mainFrameOk, reason = '顶层执行失败' } = result
     if (failedCount)

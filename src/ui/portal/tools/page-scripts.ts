@@ -14,6 +14,7 @@ export async function buildPortalPageScripts(): Promise<PortalPageScript[]> {
   }
 
   const scripts: PortalPageScript[] = []
-  for (const { name, build } of TOOLS) scripts.push({ name, code: await build(read) })
+  for (const { name, build, buildRefresh } of TOOLS)
+    scripts.push({ name, code: await build(read), refresh: await buildRefresh?.(read) })
   return scripts
 }

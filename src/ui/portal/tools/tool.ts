@@ -12,6 +12,8 @@ export interface PortalTool {
   name: string
   /** The script's text. However many tools ask for an input, it is read once. */
   build(read: <Value>(input: ToolInput<Value>) => Promise<Value>): Promise<string>
+  /** See `PortalPageScript`. */
+  buildRefresh?: PortalTool['build']
 }
 
 /** Something that tools are given. It never fails: a tool is installed even without it. */

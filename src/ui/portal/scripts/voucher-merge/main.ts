@@ -7,10 +7,8 @@ import { COLOURS } from '../common/status.ts'
 import { globalsOf, INSTALLED, injectButton, installTool } from '../common/tool.ts'
 import { getTrace, trace } from './report.ts'
 import { type MergeResult, mergeVouchers } from './run.ts'
-import type { MergeMode } from './settings.ts'
+import { type MergeMode, RECORD, VERSION } from './settings.ts'
 
-const VERSION = '20260803-voucher-merge-notice-doc-crossframe'
-const RECORD = '__salaryVoucherMerge'
 const RUNNING = '__voucherMergeRunning'
 const BUTTONS = [
   { id: 'my-merge-btn', label: '自动合并', mode: 'pending', colour: COLOURS.closing, gap: '50px' },
@@ -43,6 +41,8 @@ export default function installVoucherMerge({ autoStart = true, mode, unit }: Vo
   tool.configure(unit)
   return autoStart ? tool.startBatchProcess(mode) : INSTALLED
 }
+
+export type VoucherMergeTool = ReturnType<typeof createTool> & { version: string }
 
 function createTool(autoStart: boolean) {
   let unit: TargetUnit = { unitFullName: '', unitImportCode: '' }

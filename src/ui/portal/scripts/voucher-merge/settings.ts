@@ -1,3 +1,6 @@
+export const VERSION = '20260803-voucher-merge-notice-doc-crossframe'
+export const RECORD = '__salaryVoucherMerge'
+
 /** `pending` works on 待登记 and registers afterwards; `registered` only merges. */
 export type MergeMode = 'pending' | 'registered'
 
