@@ -21,6 +21,7 @@ export type CellEdit = Place &
   (
     | { /** Takes the place of whatever the cell holds, shown as 0.00. */ amount: number }
     | { /** Moves the saved result of a formula; a typed number stays. */ resultChange: number }
+    | { /** Changes only the format, to 0.00. */ showsCents: true }
   )
 
 type Cell = XmlElement & Place
@@ -39,6 +40,7 @@ export function editCells(
     if (!edit) return cell.xml
     if ('resultChange' in edit) return withMovedResult(cell, edit.resultChange)
     const s = amountStyleId(Number(attributeOf(cell.xml, 's') ?? 0))
+    if ('showsCents' in edit) return withAttributes(cell.xml, { s })
     const plain = withAttributes(cell.xml, { s, t: undefined, cm: undefined, vm: undefined })
     return withContent(plain, `<${cell.prefix}v>${edit.amount}</${cell.prefix}v>`)
   })

@@ -230,6 +230,21 @@ test('exports fill a month in; a damaged one is named and left out', async () =>
   assert.deepEqual([stored?.batchId, Number(stored?.values.应发工资)], ['001', 5710])
 })
 
+test('an import says so when the survivors take the place of the retired', async () => {
+  const school = inventSchool(3, december)
+  const [retired, survivors] = ['退休工资', '其他工资'].map((name) =>
+    salaryExportBytes(school, name),
+  )
+  await importFiles({ '退休.xlsx': retired })
+  const { warnings } = await importFiles({ '遗属.xlsx': survivors })
+  assert.match(warnings.join(), /^2024年12月“事业退休”原有的 1 条记录是另一批人员/)
+  const together = await importFiles({ '退休.xlsx': retired, '遗属.xlsx': survivors })
+  assert.deepEqual(
+    [together.warnings, listHistorySalaryRecordsForPeriod(db, december).length],
+    [[], 2],
+  )
+})
+
 test('an import with one sealed month writes nothing', async () => {
   saveAutomaticMonthCloseHistory(db, march)
   const files = {

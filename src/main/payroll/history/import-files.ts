@@ -6,10 +6,10 @@ import {
   type HistorySyncResult,
   historyUnitKey,
 } from '../../../shared/payroll/history.ts'
-import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { messageOf, normalizeHeaderText } from '../../../shared/text.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
-import { getDatabase, transact } from '../../app/database/index.ts'
+import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { shell } from '../../app/environment.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
 import {
@@ -17,6 +17,7 @@ import {
   readWorksheetRowsFromWorkbookFile,
 } from '../../worksheets/import/index.ts'
 import { assertHistoryPeriodsWritable, listHistoryPeriodRows } from './periods.ts'
+import { listHistorySalaryRecordsForPeriod } from './records.ts'
 import { savePeriod } from './save.ts'
 import { historyRecordOfRow, periodOfRow, worksheetFieldConfig } from './worksheet-rows.ts'
 
@@ -44,12 +45,8 @@ export async function importHistorySalaryExportFiles(): Promise<HistorySyncResul
 
   const periods = months.map(({ period }) => period)
   assertHistoryPeriodsWritable(db, unitKey, periods, 'integrated')
-  for (const { period, records, configs } of months)
-    await transact((db) =>
-      savePeriod(db, unitKey, period, records, [...configs.values()], 'integrated', false, {
-        replaceSalaryTypeIds: [...configs.keys()],
-      }),
-    )
+  for (const month of months)
+    warnings.push(...(await transact((db) => saveMonth(db, unitKey, month))))
 
   const records = months.flatMap((month) => month.records)
   return {
@@ -60,6 +57,22 @@ export async function importHistorySalaryExportFiles(): Promise<HistorySyncResul
     invalidRows: undatedRows + countUnnamedRecords(records),
     warnings,
   }
+}
+
+/** Answers a warning for each category whose people have all had to give way to others. */
+function saveMonth(db: Connection, unitKey: string, { period, records, configs }: ImportedMonth) {
+  const before = listHistorySalaryRecordsForPeriod(db, period)
+  savePeriod(db, unitKey, period, records, [...configs.values()], 'integrated', false, {
+    replaceSalaryTypeIds: [...configs.keys()],
+  })
+  // The retired and the survivors may share one category, but come in two exports.
+  const held = new Set(listHistorySalaryRecordsForPeriod(db, period).map(({ idCard }) => idCard))
+  return [...Map.groupBy(before, ({ salaryCategory }) => salaryCategory)]
+    .filter(([, rows]) => !rows.some(({ idCard }) => held.has(idCard)))
+    .map(
+      ([category, rows]) =>
+        `${formatPeriodZh(period)}“${category}”原有的 ${rows.length} 条记录是另一批人员，已被本次导入替换。如两批都要保留，请把同一类别的文件一起选中后重新导入`,
+    )
 }
 
 async function chooseExportFiles(): Promise<string[]> {

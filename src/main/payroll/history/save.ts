@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import {
   type HistoryFieldConfig,
   type HistorySalaryRecordInput,
@@ -116,5 +117,5 @@ function insertRecords(
 }
 
 function categoriesAsTheyCome(records: readonly HistorySalaryRecordInput[]): string[] {
-  return [...new Set(records.map(({ salaryCategory }) => salaryCategory))].filter(Boolean)
+  return distinct(records.map(({ salaryCategory }) => salaryCategory)).filter(Boolean)
 }

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { distinct } from '../../../shared/lists.ts'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources.ts'
 import type { Period } from '../../../shared/periods.ts'
@@ -58,7 +59,10 @@ async function declarationImport(filePath: string): Promise<DetailImport> {
     records,
     replacedBy: ['费款所属期起', '单位编号'],
     scope: '同期间',
-    meta: { periods: distinct(records, '费款所属期起'), units: distinct(records, '单位编号') },
+    meta: {
+      periods: distinctValues(records, '费款所属期起'),
+      units: distinctValues(records, '单位编号'),
+    },
   }
 }
 
@@ -69,7 +73,7 @@ async function taxImport(filePath: string, unit: Unit): Promise<DetailImport> {
     records: records.map((record) => ({ ...record, ...unit })),
     replacedBy: ['税款所属期起', '单位编码'],
     scope: '同期间',
-    meta: { periods: distinct(records, '税款所属期起'), unitCode: unit.单位编码 },
+    meta: { periods: distinctValues(records, '税款所属期起'), unitCode: unit.单位编码 },
   }
 }
 
@@ -163,6 +167,6 @@ function insertRecords(
   }
 }
 
-function distinct(records: readonly DetailRecord[], field: string) {
-  return [...new Set(records.map((record) => record[field]).filter(Boolean))]
+function distinctValues(records: readonly DetailRecord[], field: string) {
+  return distinct(records.map((record) => record[field])).filter(Boolean)
 }

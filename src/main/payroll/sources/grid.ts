@@ -8,8 +8,13 @@ import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../../w
 export type GridRow = readonly (string | null)[]
 export type Grid = readonly GridRow[]
 
-export function readWorkbookForParsing(filePath: string): Promise<Workbook> {
-  return readExternalWorkbook(filePath, { cellDates: false })
+export async function readWorkbookForParsing(filePath: string): Promise<Workbook> {
+  try {
+    return await readExternalWorkbook(filePath, { cellDates: false })
+  } catch (cause) {
+    if ((cause as NodeJS.ErrnoException).code !== 'ENOENT') throw cause
+    throw new Error(`找不到“${filePath}”，文件可能已被移动或改名。请重新选择后重试`, { cause })
+  }
 }
 
 /** `fileLabel` names the file in the refusal: 社保文件. */

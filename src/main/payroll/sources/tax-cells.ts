@@ -1,6 +1,7 @@
 /** Takes Excel's place in the tax write-back on a system without it. */
 
 import { columnIndex } from '../../../shared/columns.ts'
+import { roundMoney } from '../../../shared/money.ts'
 import { salaryTaxDiffersFromTaxFile, type TaxAmounts } from '../../../shared/payroll/sources.ts'
 import {
   type CellEdit,
@@ -9,7 +10,7 @@ import {
   readWorkbookBuffer,
   type WorkbookSheet,
 } from '../../workbooks/index.ts'
-import { cellNumber } from './grid.ts'
+import { amountCell, cellNumber } from './grid.ts'
 import {
   ACTIVE_SHEET_NAME,
   findActiveTotalRow,
@@ -28,10 +29,19 @@ export async function withTaxWritten(bytes: Buffer, taxes: TaxAmounts): Promise<
   const written = await editXlsxSheet(bytes, ACTIVE_SHEET_NAME, edits)
   if (!written) throw new Error('本机没有 Excel，只能回写 .xlsx 工资表，请另存为 .xlsx 后重试')
 
-  const activePeople = readActiveWorkbookPeople(await readActiveSheet(written))
+  const sheet = await readActiveSheet(written)
+  const activePeople = readActiveWorkbookPeople(sheet)
   if (salaryTaxDiffersFromTaxFile({ activePeople }, taxes))
     throw new Error('写入后读回的个税不一致，工资表未改动。请重新另存为 .xlsx 后重试')
-  return written
+  return (await withCentsOfTotalShown(written, sheet)) ?? written
+}
+
+/** Amounts are read as shown, so a total in whole yuan would lose its cents at the next reading. */
+async function withCentsOfTotalShown(bytes: Buffer, sheet: WorkbookSheet) {
+  const row = findActiveTotalRow(sheet)
+  const held = cellNumber(sheet, row, TAX)
+  if (held === undefined || roundMoney(held) === amountCell(sheet, row, TAX)) return undefined
+  return editXlsxSheet(bytes, ACTIVE_SHEET_NAME, [{ row, column: TAX, showsCents: true }])
 }
 
 async function readActiveSheet(bytes: Buffer) {

@@ -31,6 +31,8 @@ test('without Excel the tax is written and the results that depend on it move', 
   first[2] = String(first[2]).replace('1990', ' 1990 ')
   first[24] = null
   second[28] = 1000
+  const total = sheets.公办在职[6]
+  total[24] = { t: 'n', f: 'SUM(Y4:Y6)', v: 0, z: '#,##0' }
   const writeBack = await prepare(business.root, sheets)
   const { workbookPath, salary: before, taxes } = writeBack
   delete taxes[before.activePeople[2].idCard]

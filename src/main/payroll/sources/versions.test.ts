@@ -102,6 +102,8 @@ test('switching back needs an intact copy', async () => {
 
   writeFileSync(String(y.archivePath), '?')
   await assert.rejects(setMonthlyPayrollSourceVersionCurrent(y.id), /副本已被修改或损坏，不能切回/)
+  rmSync(String(y.archivePath))
+  await assert.rejects(setMonthlyPayrollSourceVersionCurrent(y.id), /读不到该版本的副本.*ENOENT/)
   await assert.rejects(setMonthlyPayrollSourceVersionCurrent(99), /未找到源文件版本/)
   assert.deepEqual(states(), ['X.xlsx current', 'Y.xlsx replaced'])
 })

@@ -9,6 +9,7 @@ import {
   sourceVersionKindLabel,
 } from '../../../shared/payroll/sources.ts'
 import type { Period } from '../../../shared/periods.ts'
+import { messageOf } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import {
   type Connection,
@@ -42,8 +43,10 @@ export async function setMonthlyPayrollSourceVersionCurrent(
   id: number,
 ): Promise<SourceFileVersion> {
   const { archivePath, filePath, sha256 } = getVersion(await getDatabase(), id)
-  if ((await hashSourceFile(archivePath || filePath)).sha256 !== sha256)
-    throw new Error('源文件版本副本已被修改或损坏，不能切回')
+  const copy = await hashSourceFile(archivePath || filePath).catch((cause) => {
+    throw new Error(`本机读不到该版本的副本，不能切回：${messageOf(cause)}`, { cause })
+  })
+  if (copy.sha256 !== sha256) throw new Error('源文件版本副本已被修改或损坏，不能切回')
 
   return transact((db) => {
     const version = getVersion(db, id)

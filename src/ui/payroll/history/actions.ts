@@ -1,59 +1,37 @@
-import { reactive } from 'vue'
 import type { HistoryPeriodSummary } from '../../../shared/payroll/history.ts'
 import { formatPeriodZh, payrollPeriodKey } from '../../../shared/periods.ts'
 import { salaryApi } from '../../bridge.ts'
-import { confirmDeed, showError, showToast } from '../../kit/index.ts'
+import { confirmDeed, showToast, useDeed } from '../../kit/index.ts'
 import type { HistoryListing } from './listing.ts'
-
-const FAILURES = {
-  syncing: '同步历史工资失败',
-  importing: '导入历史工资文件失败',
-  resyncing: '重新同步历史工资失败',
-  clearing: '清空历史工资失败',
-}
 
 /** The four buttons that fill or empty the archive. */
 export function useHistoryActions(listing: HistoryListing) {
-  const busy = reactive({ syncing: false, importing: false, resyncing: false, clearing: false })
+  // Both go month by month: those stored before a failure are shown too.
+  const syncMissing = useDeed('同步历史工资失败', async () => {
+    const { syncedPeriods, syncedRows, warnings } = await salaryApi
+      .syncMissingHistorySalary()
+      .finally(listing.reload)
+    showToast(
+      'success',
+      syncedPeriods.length
+        ? `新增 ${syncedPeriods.map(formatPeriodZh).join('、')}，完整保存 ${syncedRows} 条原始明细`
+        : '所有可用月份已在本地，无需补同步',
+    )
+    showWarnings(warnings)
+  })
 
-  async function run(action: keyof typeof busy, work: () => Promise<void>) {
-    busy[action] = true
+  const importFiles = useDeed('导入历史工资文件失败', async () => {
     try {
-      await work()
-    } catch (error) {
-      showError(error, FAILURES[action])
-    } finally {
-      busy[action] = false
-    }
-  }
-
-  function syncMissing() {
-    return run('syncing', async () => {
-      // The months stored before a failure are shown too.
-      const { syncedPeriods, syncedRows, warnings } = await salaryApi
-        .syncMissingHistorySalary()
-        .finally(listing.reload)
-      showToast(
-        'success',
-        syncedPeriods.length
-          ? `新增 ${syncedPeriods.map(formatPeriodZh).join('、')}，完整保存 ${syncedRows} 条原始明细`
-          : '所有可用月份已在本地，无需补同步',
-      )
-      showWarnings(warnings)
-    })
-  }
-
-  function importFiles() {
-    return run('importing', async () => {
       const { syncedPeriods, syncedRows, warnings } = await salaryApi.importHistorySalaryFiles()
       if (syncedPeriods.length) listing.filters.month = payrollPeriodKey(syncedPeriods[0])
-      await listing.reload()
       showToast('success', `已从文件导入 ${syncedPeriods.length} 个月、${syncedRows} 条历史工资`)
       showWarnings(warnings.slice(0, 1))
-    })
-  }
+    } finally {
+      await listing.reload()
+    }
+  })
 
-  async function resync() {
+  const resync = useDeed('重新同步历史工资失败', async () => {
     const period = listing.chosenMonth
     if (!period) return showToast('warning', '请先选择需要重新同步的工资月份')
     const month = formatPeriodZh(period)
@@ -63,43 +41,35 @@ export function useHistoryActions(listing: HistoryListing) {
       deed: '开始重新同步',
     })
     if (!isConfirmed) return
-    await run('resyncing', async () => {
-      const { syncedPeriods, syncedRows, warnings } =
-        await salaryApi.resyncHistorySalaryPeriod(period)
-      await listing.reload()
-      if (syncedPeriods.length)
-        showToast('success', `${month} 已重新同步，完整保存 ${syncedRows} 条原始明细`)
-      else showToast('warning', `${month} 未读取到可替换的工资明细，本地原数据未变`)
-      showWarnings(warnings)
-    })
-  }
+    const { syncedPeriods, syncedRows, warnings } =
+      await salaryApi.resyncHistorySalaryPeriod(period)
+    await listing.reload()
+    if (syncedPeriods.length)
+      showToast('success', `${month} 已重新同步，完整保存 ${syncedRows} 条原始明细`)
+    else showToast('warning', `${month} 未读取到可替换的工资明细，本地原数据未变`)
+    showWarnings(warnings)
+  })
 
-  async function clear() {
-    // Read afresh: the box must never tell of less than is lost.
-    const periods = await salaryApi
-      .listHistorySalaryPeriods()
-      .catch((error) => showError(error, FAILURES.clearing))
-    if (!periods) return
+  const clear = useDeed('清空历史工资失败', async () => {
     const isConfirmed = await confirmDeed({
       title: '清空历史工资',
-      message: describeClearing(periods),
+      // Read afresh: the box must never tell of less than is lost.
+      message: describeClearing(await salaryApi.listHistorySalaryPeriods()),
       deed: '确认全部清空',
       isRemoval: true,
     })
     if (!isConfirmed) return
-    await run('clearing', async () => {
-      const { deletedPeriods, deletedRows, deletedSealedLocalPeriods } =
-        await salaryApi.clearAllHistorySalary()
-      listing.resetFilters()
-      await listing.reload(1)
-      const sealed = deletedSealedLocalPeriods
-        ? `（含 ${deletedSealedLocalPeriods} 个本地月结封存月份，已留操作日志快照）`
-        : ''
-      showToast('success', `已清空 ${deletedPeriods} 个月、${deletedRows} 条历史工资明细${sealed}`)
-    })
-  }
+    const { deletedPeriods, deletedRows, deletedSealedLocalPeriods } =
+      await salaryApi.clearAllHistorySalary()
+    listing.resetFilters()
+    await listing.reload(1)
+    const sealed = deletedSealedLocalPeriods
+      ? `（含 ${deletedSealedLocalPeriods} 个本地月结封存月份，已留操作日志快照）`
+      : ''
+    showToast('success', `已清空 ${deletedPeriods} 个月、${deletedRows} 条历史工资明细${sealed}`)
+  })
 
-  return { busy, syncMissing, importFiles, resync, clear }
+  return { syncMissing, importFiles, resync, clear }
 }
 
 function describeClearing(periods: readonly HistoryPeriodSummary[]): string {
