@@ -1,11 +1,9 @@
 import { messageOf } from '../src/shared/text.ts'
 import { runRandomSync } from '../tests/support/random-sync/index.ts'
-import { prepareBrowser } from './browser.ts'
 
 /** `npm run random-sync FIRST LAST [STEPS] [AT_ONCE]`: the random run of two PCs for these seeds. */
 export async function run(values: readonly string[]) {
   const [first = 1, last = first, stepCount = 100, atOnce = 1] = values.map(Number)
-  prepareBrowser()
   // Every core's folder waits for the end of this process to be removed.
   process.setMaxListeners(0)
   const seeds = Array.from({ length: last - first + 1 }, (_, index) => first + index).values()

@@ -25,6 +25,7 @@ const test = new Peer(process, {
   queueDialogs: (answers: DialogAnswer[]) => shell.queueDialogs(answers),
   setNow: (text: string) => setNow(new Date(text)),
   storeSchool: (school?: School) => transact((db) => storeSchool(db, school)),
+  peakMemoryBytes: () => process.resourceUsage().maxRSS * 1024,
   stop: () => shell.quit(),
 
   async sql(text: string, parameters: SqlValue[]) {

@@ -57,6 +57,8 @@ export interface TestCore {
   /** Today's log text. */
   log(): Promise<string>
   setNow(text: string): Promise<void>
+  /** The most that the core's process has held since its start. */
+  peakMemoryBytes(): Promise<number>
   /** Starts the program again on the same drive; options not given stay as they were. */
   restart(options?: TestCoreOptions): Promise<void>
   /** Ends the process at once, as a power cut would; `restart` starts it again. */
@@ -170,6 +172,7 @@ export async function driveCore(
       await call('queueDialogs', answers)
     },
     log: () => call('log'),
+    peakMemoryBytes: () => call('peakMemoryBytes'),
     async setNow(text) {
       current = { ...current, now: text }
       await call('setNow', text)

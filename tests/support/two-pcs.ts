@@ -1,11 +1,17 @@
 /** Two real cores and the ferry disk between them. */
 
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { visitSafeZip } from '../../src/main/app/zip/index.ts'
+import { zipEntries } from '../../src/main/sync/ferry/zip.ts'
 import type { SyncConflictChoice, SyncConflictView } from '../../src/shared/sync/conflicts.ts'
 import type { UnifiedSyncRunResult, UnifiedSyncStatus } from '../../src/shared/sync/status.ts'
-import type { TestCore } from './core.ts'
+import type { TestCore, TestCoreOptions } from './core.ts'
+import { SAMPLE_DAY } from './month.ts'
+
+/** It finds no browser, so a run's pages are estimated: counting them would take most of the time. */
+export const PAYDAY_PC: TestCoreOptions = { now: SAMPLE_DAY, env: { PATH: '', PAYROLL_BROWSER: '' } }
 
 /** By table and identity, what both PCs must agree on. */
 export type SyncedData = Record<string, Record<string, unknown>>
@@ -117,4 +123,15 @@ async function readSyncedData(pc: TestCore): Promise<SyncedData> {
     }
   }
   return data
+}
+
+/** Packs the file anew after `change` has had its entries. */
+export async function repackage(file: string, change: (entries: Record<string, Buffer>) => unknown) {
+  const entries: Record<string, Buffer> = {}
+  const limits = { maxArchiveBytes: 1e9, maxEntries: 9, maxEntryBytes: 1e9, maxTotalBytes: 1e9 }
+  await visitSafeZip(file, file, limits, async ({ fileName }, open) => {
+    entries[fileName] = Buffer.concat(await (await open()).toArray())
+  })
+  await change(entries)
+  writeFileSync(file, await zipEntries(entries))
 }

@@ -131,8 +131,9 @@ function totalNetPay(records: Iterable<Content>): string | null {
   for (const record of records) {
     const fields = fieldsOf(record)
     const text = NET_PAY_FIELDS.map((field) => toTrimmedText(fields[field])).find(Boolean)
-    totalCents += Math.round(roundCents(Number(text?.replaceAll(',', ''))) * 100)
-    if (!Number.isSafeInteger(totalCents)) return null
+    const amount = Number(text?.replaceAll(',', ''))
+    totalCents += Math.round(roundCents(amount) * 100)
+    if (!Number.isFinite(amount) || !Number.isSafeInteger(totalCents)) return null
   }
   return (totalCents / 100).toFixed(2)
 }

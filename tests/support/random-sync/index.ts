@@ -9,8 +9,7 @@ import type { SyncConflictChoice } from '../../../src/shared/sync/conflicts.ts'
 import type { UnifiedSyncRunResult } from '../../../src/shared/sync/status.ts'
 import { messageOf } from '../../../src/shared/text.ts'
 import { startTestCore, type TestCore } from '../core.ts'
-import { SAMPLE_DAY } from '../month.ts'
-import { assertEqualData, listConflicts, pairPcs, sync, syncUntilStill } from '../two-pcs.ts'
+import { assertEqualData, listConflicts, PAYDAY_PC, pairPcs, sync, syncUntilStill } from '../two-pcs.ts'
 import { Dice } from './dice.ts'
 import { UnreliableFerry } from './ferry.ts'
 import { type Deed, deleteRow, furnishOffice, OFFICE_DEEDS } from './office.ts'
@@ -22,7 +21,7 @@ const IS_BUSY = /请等待完成后重试/
 
 /** Answers its steps, one a line. A failure names the seed and the steps up to it. */
 export async function runRandomSync(seed: number, stepCount = 100): Promise<string[]> {
-  const starts = [startTestCore({ now: SAMPLE_DAY }), startTestCore({ now: SAMPLE_DAY })]
+  const starts = [startTestCore(PAYDAY_PC), startTestCore(PAYDAY_PC)]
   await using p = await starts[0]
   await using q = await starts[1]
   await furnishOffice(p)
@@ -62,7 +61,7 @@ class RandomRun {
       [9, (pc) => this.#decide(pc, 1 + this.#dice.below(3))],
       [4, async (pc) => this.#clearCollision(pc, await this.#sync(pc))],
       [10, () => this.#mishap()],
-      [2, (pc) => this.#closeAndRegret(pc)],
+      [1, (pc) => this.#closeAndRegret(pc)],
       [2, (pc) => this.#kill(pc)],
     ]
     const choices = weighted.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))

@@ -1,0 +1,255 @@
+import assert from 'node:assert/strict'
+import { existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { after, afterEach, test } from 'node:test'
+import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
+import { askReimbursement, reimburseInvoices } from '../../../tests/support/invoices.ts'
+import { closeMonth, generateMonth, listRuns, prepareMonth, preprocessMonth } from '../../../tests/support/month.ts'
+import { inventSchool } from '../../../tests/support/school.ts'
+import { writeSourceFiles } from '../../../tests/support/source-files.ts'
+import { assertInStep, decideAll, listConflicts, PAYDAY_PC, packagesIn, pairPcs, repackage, sync, syncStatus } from '../../../tests/support/two-pcs.ts'
+import type { MonthlyPayrollInput } from '../../shared/payroll/input.ts'
+import { historyMonthSyncUid } from './history/states.ts'
+
+const [p, q] = await Promise.all([1, 2].map(() => startTestCore(PAYDAY_PC)))
+await prepareMonth(p)
+await q.login()
+const folder = await pairPcs(p, q)
+after(() => Promise.all([p.stop(), q.stop()]))
+afterEach(() => assertInStep(p, q))
+
+const said = async (pc: TestCore) => (await sync(pc)).message
+const column = async (pc: TestCore, sql: string, ...values: unknown[]) =>
+  (await pc.sql(sql, ...values)).map((row) => Object.values(row)[0])
+const addAccount = (pc: TestCore, payee_account: string, payee_name = '原') =>
+  askReimbursement(pc, 'crud:insert', 'bankAccount', { payee_account, payee_name })
+const rename = (pc: TestCore, account: string, name: string) =>
+  pc.sql('UPDATE bank_account SET payee_name = ? WHERE payee_account = ?', name, account)
+const nameOf = async (pc: TestCore, account: string) =>
+  String(await column(pc, 'SELECT payee_name FROM bank_account WHERE payee_account = ?', account))
+
+async function setFare(pc: TestCore, 交通费: number) {
+  const [id] = await column(pc, 'SELECT id FROM 在职工资')
+  await pc.request('worksheet:update-record', 'salary-active', id, { 交通费 })
+}
+
+const generate = (pc: TestCore) => generateMonth(pc, monthInput(pc))
+
+function monthInput(pc: TestCore): MonthlyPayrollInput {
+  const school = inventSchool()
+  const { salaryWorkbookPath, ...files } = writeSourceFiles(pc.instance.importFolder, school)
+  return { ...school.period, dataSourceMode: 'integrated', ...files }
+}
+
+/** An account that both PCs hold, and that each has renamed after itself since. */
+async function contest(account: string) {
+  await addAccount(p, account)
+  await assertInStep(p, q)
+  await rename(p, account, 'P')
+  await rename(q, account, 'Q')
+}
+
+/** Each PC sends before it gets the other one's package. */
+async function crossPackages() {
+  await sync(p)
+  const [file] = packagesIn(folder)
+  const bytes = readFileSync(file)
+  rmSync(file)
+  await sync(q)
+  await sync(p)
+  writeFileSync(join(folder, '数据包-20250101-000000.zip'), bytes)
+  await sync(q)
+}
+
+test('a new account travels, and a run with nothing to tell writes no file', async () => {
+  assert.equal(await said(q), '接收 0 条，发送 0 条')
+  assert.deepEqual(packagesIn(folder), [])
+  await addAccount(p, '1')
+  assert.equal(await said(p), '接收 0 条，发送 1 条')
+  assert.equal(await said(q), '接收 1 条，发送 0 条，清理 1 个包')
+  assert.equal((await sync(p)).status.pendingChanges, 0)
+  const [first, second] = await Promise.allSettled([sync(p), sync(p)])
+  assert.deepEqual([first.status, second.status], ['fulfilled', 'rejected'])
+})
+
+test('a conflict keeps the local text, also when the next edit happens to fit its revision', async () => {
+  await contest('2')
+  await sync(p)
+  assert.match(await said(q), /^接收 0 条，发送 0 条，冲突 1 条/)
+  await rename(p, '2', 'P2')
+  await sync(p)
+  await sync(q)
+  await rename(q, '2', 'Q2')
+  const sides = (await listConflicts(q)).map((it) => [it.localValues.payee_name, it.incomingValues.payee_name])
+  assert.deepEqual(sides, [['Q2', 'P2']])
+  await decideAll(q, 'take-peer')
+  assert.equal(await nameOf(q, '2'), 'P2')
+})
+
+test('keeping the local version does not overwrite what the other PC wrote since', async () => {
+  await contest('3')
+  await rename(q, '3', 'Q2')
+  await sync(p)
+  await sync(q)
+  await rename(p, '3', 'P2')
+  await decideAll(q, 'keep-local')
+  await sync(q)
+  assert.equal((await sync(p)).conflicts, 1)
+  assert.equal(await nameOf(p, '3'), 'P2')
+  await decideAll(p, 'take-peer')
+})
+
+test('two users who each take the other version hear of it', async () => {
+  await contest('4')
+  await crossPackages()
+  for (const pc of [p, q]) await decideAll(pc, 'take-peer')
+  await sync(p)
+  assert.equal((await sync(q)).conflicts, 1)
+  await decideAll(q, 'keep-local')
+})
+
+test('equal content is no conflict and ends one; a setting made on both PCs is one record', async () => {
+  await contest('5')
+  await crossPackages()
+  await decideAll(p, 'take-peer')
+  for (const pc of [p, q])
+    await pc.sql(`INSERT OR IGNORE INTO app_settings (key, value, updated_at) VALUES ('invoice_config.a', '1', '')`)
+})
+
+test('the same account on both PCs fails the whole package until one is deleted', async () => {
+  await addAccount(p, '6')
+  await addAccount(p, '7', 'P')
+  const id = await addAccount(q, '7', 'Q')
+  await sync(p)
+  const { message, warnings } = await sync(q)
+  assert.match(message, /失败包 1 个/)
+  assert.match(warnings[0], /同一个业务键（payee_account=7）.*「银行账号」.*自动重试。$/)
+  assert.equal(await nameOf(q, '6'), '')
+  await askReimbursement(q, 'crud:delete', 'bankAccount', id)
+  await assertInStep(p, q)
+  assert.equal(await nameOf(q, '7'), 'P')
+})
+
+test('a change waits for the one that frees its key, and two records can swap theirs', async () => {
+  const renumber = (from: string, to: string) =>
+    p.sql('UPDATE bank_account SET payee_account = ? WHERE payee_account = ?', to, from)
+  await renumber('1', '8')
+  await addAccount(p, '1')
+  await rename(p, '8', '后改')
+  await renumber('6', '9')
+  await renumber('7', '6')
+  await renumber('9', '7')
+})
+
+test('a deletion that would take along a row the other PC has not seen is a conflict', async () => {
+  const log = `INSERT INTO file_operation_logs (batch_id, action, file_path)
+    SELECT id, 'move', 'a' FROM operation_batches WHERE kind = 'test'`
+  await p.sql(`INSERT INTO operation_batches (kind) VALUES ('test')`)
+  await assertInStep(p, q)
+  await p.sql(`DELETE FROM operation_batches WHERE kind = 'test'`)
+  await q.sql(log)
+  await sync(p)
+  assert.equal((await sync(q)).conflicts, 1)
+  await decideAll(q, 'take-peer')
+})
+
+test('of two batches with one number the reverted one makes room', async () => {
+  const { batchNo } = await reimburseInvoices(p, '2025-03-10', [{ summary: 'P' }])
+  await reimburseInvoices(q, '2025-03-10', [{ summary: 'Q' }])
+  await sync(p)
+  for (const pc of [q, p]) assert.match((await sync(pc)).warnings[0], /同号批次/)
+  await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
+  for (const pc of [q, p]) assert.deepEqual((await sync(pc)).warnings, [])
+  for (const pc of [q, p]) {
+    const { detailRows } = await askReimbursement(pc, 'reimbursement:getBatchReport', batchNo)
+    assert.deepEqual(detailRows.map(({ summary }: { summary: string }) => summary), ['P'])
+  }
+  const { importPath } = await askReimbursement(q, 'reimbursement:openBatchReport', batchNo)
+  assert.ok(importPath.startsWith(q.root) && existsSync(importPath))
+})
+
+test('a changed byte is refused and put aside; the change comes again; old packages go', async () => {
+  await addAccount(p, '10')
+  await sync(p)
+  const [file] = packagesIn(folder)
+  await repackage(file, (entries) => entries['payload.enc'][40]++)
+  assert.match((await sync(q)).warnings[0], /内容哈希不符.*，已移入「已拒收」$/)
+  const rejected = join(folder, '已拒收', basename(file))
+  await sync(p)
+  assert.match(await said(q), /^接收 1 条/)
+  assert.ok(existsSync(rejected))
+  utimesSync(rejected, new Date('2025-03-02'), new Date('2025-03-02'))
+  await sync(q)
+  assert.ok(!existsSync(rejected))
+})
+
+test('an edit of a field that was just added travels', async () => {
+  for (const pc of [p, q]) {
+    const { worksheets } = await pc.request('app:get-summary')
+    const { worksheetId, fields } = worksheets.find(({ name }: { name: string }) => name === '人事信息')
+    await pc.request('worksheet:save-fields', worksheetId, [...fields, { ...fields[0], fieldId: '', name: '特长' }])
+  }
+  await p.sql(`UPDATE 人事信息 SET 特长 = '书法'`)
+})
+
+test('a run is outdated by what arrives, on both PCs even if the salary is changed back', async () => {
+  await setFare(q, 0)
+  await preprocessMonth(q, monthInput(q))
+  await assertInStep(p, q)
+  await generate(q)
+  await setFare(p, 10)
+  await sync(p)
+  await sync(q)
+  assert.equal((await listRuns(q))[0].outdatedReason, '同步收到对方的工资数据变更，请重新生成报表')
+
+  await setFare(q, 0)
+  await assertInStep(p, q)
+  await generate(q)
+  await sync(q)
+  await setFare(p, 20)
+  await sync(p)
+  await setFare(p, 0)
+})
+
+test('a month closed on both PCs is one conflict, decided as a whole, and sent only once', async () => {
+  assert.equal(
+    historyMonthSyncUid({ unit: '440101', year: 2024, month: 3 }),
+    'history-month.v1.924d98cca3635ded2ca76ab31c6b041eb889d1bdd3fbfae8bc8f27113cca92ef',
+  )
+  await setFare(q, 30)
+  for (const pc of [p, q]) await closeMonth(pc, (await generate(pc)).run.id)
+  // A close that no run has seen yet must not pass for a month that was always there.
+  await q.restart()
+  await q.login()
+  await sync(p)
+  await sync(q)
+  const months = (await listConflicts(q)).flatMap(({ historyMonth }) => historyMonth ?? [])
+  assert.equal(months.length, 1)
+  const fare = months[0].differences.find(({ field }) => field === '交通费')
+  assert.deepEqual([fare?.local, fare?.peer], ['30', '0'])
+
+  await q.sql(`UPDATE history_salary_records SET row_index = row_index + 10`)
+  const [id] = await column(q, `SELECT id FROM sync_conflicts WHERE status = 'open' AND base_revision = 0 AND table_name GLOB 'history*'`)
+  await assert.rejects(q.request('sync:resolve-conflict', id, 'keep-local'), /本月数据已变化/)
+  await decideAll(q, 'keep-local')
+  await assert.rejects(q.request('sync:resolve-conflict', id, 'keep-local'), /已经处理/)
+  await assertInStep(p, q)
+  const fares = await column(p, `SELECT values_json ->> '交通费' FROM history_salary_records`)
+  assert.ok(fares.map(Number).includes(30))
+
+  await p.sql(`INSERT INTO history_salary_periods (unit_key, year, month, row_count, salary_categories)
+    VALUES ('440101', 2024, 3, 0, '[]')`)
+  assert.equal((await sync(p)).sentChanges, 1)
+})
+
+test('a rebuild ends the pairing, keeps the data and lets the PCs pair the other way round', async () => {
+  for (const pc of [p, q]) {
+    const { paired, lastResetBackupPath } = await pc.request('sync:reset')
+    assert.ok(!paired && existsSync(lastResetBackupPath))
+  }
+  await addAccount(q, '11')
+  assert.equal((await syncStatus(q)).pendingChanges, 0)
+  await assert.rejects(sync(q), /尚未完成两端配对/)
+  await pairPcs(q, p)
+  await rename(p, '11', '重建后')
+})

@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { startTestApp } from '../../../tests/support/app.ts'
+import { startTestCore } from '../../../tests/support/core.ts'
+import { defaultPassword } from '../../../tests/support/running-core.ts'
+import { assertInStep, createFirstSyncFile, sync } from '../../../tests/support/two-pcs.ts'
+
+const [p, q] = await Promise.all([startTestCore(), startTestApp()])
+after(() => Promise.all([p.stop(), q.stop()]))
+const { page } = q
+const dialog = page.getByRole('dialog', { name: '同步数据' })
+const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+const lineOf = (title: string) => dialog.locator('.el-table__row', { hasText: title }).first()
+
+const REGISTRATION = { applicant_name: '王文华', total_amount: 180, lines: [{ id: 1, end_place: '省城', line_amount: 180 }] }
+
+test('a PC is paired in the dialog and then shows the data of the other one', async () => {
+  await p.login()
+  await p.storeSchool()
+  await p.sql(
+    `INSERT INTO travel_application_edit (server_id, application_no, registration_json) VALUES (7, 'CL-7', ?)`,
+    JSON.stringify(REGISTRATION),
+  )
+  await p.sql(`
+    INSERT INTO history_salary_periods (unit_key, year, month, row_count, salary_categories)
+    VALUES ('440101', 2025, 2, 1, '[]')`)
+  await p.request('sync:set-auto-settings', { enabled: false })
+  const ferry = join(p.root, 'ferry')
+  await q.queueDialogs(await createFirstSyncFile(p), ferry)
+  await p.queueDialogs(ferry)
+  await p.request('sync:choose-media')
+
+  await page.getByLabel('用户名').fill('admin')
+  await page.getByLabel('密码', { exact: true }).fill(defaultPassword)
+  await press('立即登录')
+  await press('工资数据')
+  await press('同步数据')
+  await dialog.getByText('尚未初始化').waitFor()
+  await press('本机作为接收端：导入首次同步包')
+  await press('备份并导入')
+  await dialog.getByText('首次基线已完成').waitFor()
+  await page.getByRole('main').getByText('王文华').first().waitFor()
+  await dialog.locator('.el-switch').click()
+  assert.ok(await dialog.getByRole('button', { name: '同步数据' }).isDisabled())
+  await press('选择摆渡盘')
+  await dialog.getByText('青禾数据同步').waitFor()
+  assert.equal((await q.request('sync:get-auto-settings')).enabled, false)
+})
+
+test('conflicts of a record, a registration and a month are compared and decided', async () => {
+  for (const [pc, amount] of [[p, 1200], [q, 90]] as const) {
+    await pc.sql('UPDATE 在职工资 SET 交通费 = ?', amount)
+    const edit = { ...REGISTRATION, total_amount: amount }
+    await pc.sql('UPDATE travel_application_edit SET edited_json = ?', JSON.stringify(edit))
+    await pc.sql(
+      `
+      INSERT INTO history_salary_records
+        (period_id, salary_type_id, salary_category, batch_id, batch_name, name, id_card, row_index, values_json)
+      VALUES (1, '002', '事业', '001', '工资', '王文华', '999999199001010016', 0, ?)`,
+      JSON.stringify({ 实发合计: amount }),
+    )
+  }
+  await sync(p)
+  await press('同步数据')
+  await lineOf('差旅登记').getByText('CL-7：出差人 王文华，合计 ¥1,200.00，1 条行程').waitFor()
+
+  const cases = [
+    ['在职工资', '.different', /交通费\s*90\s*1200/],
+    ['差旅登记', '.different', /总金额\s*90\s*1200/],
+    ['2025年2月历史工资', '.details', /实发合计：本机 90.00；对端 1200.00。/],
+  ] as const
+  for (const [title, place, shown] of cases) {
+    await lineOf(title).locator('.el-table__expand-icon').click()
+    assert.match(await dialog.locator(place).innerText(), shown)
+    await lineOf(title).getByRole('button', { name: '采用对端' }).click()
+    await press('采用对端数据')
+    await lineOf(title).waitFor({ state: 'detached' })
+  }
+  await assertInStep(p, q)
+})
