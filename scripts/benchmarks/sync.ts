@@ -3,14 +3,14 @@
 import assert from 'node:assert/strict'
 import { statSync } from 'node:fs'
 import { closeDatabase, transact, useSchemaSteps } from '../../src/main/app/database/index.ts'
-import { checkUnifiedSyncOnStartup } from '../../src/main/sync/startup.ts'
 import { useShell } from '../../src/main/app/environment.ts'
 import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
-import { createScriptedShell } from '../../tests/support/scripted-shell.ts'
+import { checkUnifiedSyncOnStartup } from '../../src/main/sync/startup.ts'
 import { startTestCore, type TestCore } from '../../tests/support/core.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { closeMonth, generateMonth, prepareMonth } from '../../tests/support/month.ts'
 import { inventSchool } from '../../tests/support/school.ts'
+import { createScriptedShell } from '../../tests/support/scripted-shell.ts'
 import { PAYDAY_PC, packagesIn, pairPcs, sync } from '../../tests/support/two-pcs.ts'
 import { median, ratioOf, report, timeOf } from '../measure.ts'
 
@@ -19,7 +19,11 @@ const PEOPLE = 400
 const young = await pairWithHistory(1)
 const old = await pairWithHistory(120)
 
-const idleRuns = await ratioOf(() => sync(old.p), () => sync(young.p), 9)
+const idleRuns = await ratioOf(
+  () => sync(old.p),
+  () => sync(young.p),
+  9,
+)
 report('run with nothing to send: ten years / one month', idleRuns, 3)
 const closeBytes = (await bytesAfterClose(old)) / (await bytesAfterClose(young))
 report('package after a month close: ten years / one month', closeBytes, 1.5)
@@ -65,7 +69,11 @@ async function timeReceiving({ p, q }: Pair, rowCount: number): Promise<number> 
   await p.storeSchool(inventSchool(6000))
   const times: number[] = []
   for (let round = 0; round <= 3; round++) {
-    await p.sql('UPDATE 在职工资 SET 交通费 = ? WHERE id IN (SELECT id FROM 在职工资 LIMIT ?)', round, rowCount)
+    await p.sql(
+      'UPDATE 在职工资 SET 交通费 = ? WHERE id IN (SELECT id FROM 在职工资 LIMIT ?)',
+      round,
+      rowCount,
+    )
     const { sentChanges } = await sync(p)
     times.push(await timeOf(() => sync(q)))
     assert.ok(round === 0 || sentChanges === rowCount)

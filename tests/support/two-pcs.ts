@@ -11,7 +11,10 @@ import type { TestCore, TestCoreOptions } from './core.ts'
 import { SAMPLE_DAY } from './month.ts'
 
 /** It finds no browser, so a run's pages are estimated: counting them would take most of the time. */
-export const PAYDAY_PC: TestCoreOptions = { now: SAMPLE_DAY, env: { PATH: '', PAYROLL_BROWSER: '' } }
+export const PAYDAY_PC: TestCoreOptions = {
+  now: SAMPLE_DAY,
+  env: { PATH: '', PAYROLL_BROWSER: '' },
+}
 
 /** By table and identity, what both PCs must agree on. */
 export type SyncedData = Record<string, Record<string, unknown>>
@@ -126,7 +129,10 @@ async function readSyncedData(pc: TestCore): Promise<SyncedData> {
 }
 
 /** Packs the file anew after `change` has had its entries. */
-export async function repackage(file: string, change: (entries: Record<string, Buffer>) => unknown) {
+export async function repackage(
+  file: string,
+  change: (entries: Record<string, Buffer>) => unknown,
+) {
   const entries: Record<string, Buffer> = {}
   const limits = { maxArchiveBytes: 1e9, maxEntries: 9, maxEntryBytes: 1e9, maxTotalBytes: 1e9 }
   await visitSafeZip(file, file, limits, async ({ fileName }, open) => {

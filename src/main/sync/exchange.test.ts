@@ -4,10 +4,26 @@ import { basename, join } from 'node:path'
 import { after, afterEach, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
 import { askReimbursement, reimburseInvoices } from '../../../tests/support/invoices.ts'
-import { closeMonth, generateMonth, listRuns, prepareMonth, preprocessMonth } from '../../../tests/support/month.ts'
+import {
+  closeMonth,
+  generateMonth,
+  listRuns,
+  prepareMonth,
+  preprocessMonth,
+} from '../../../tests/support/month.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 import { writeSourceFiles } from '../../../tests/support/source-files.ts'
-import { assertInStep, decideAll, listConflicts, PAYDAY_PC, packagesIn, pairPcs, repackage, sync, syncStatus } from '../../../tests/support/two-pcs.ts'
+import {
+  assertInStep,
+  decideAll,
+  listConflicts,
+  PAYDAY_PC,
+  packagesIn,
+  pairPcs,
+  repackage,
+  sync,
+  syncStatus,
+} from '../../../tests/support/two-pcs.ts'
 import type { MonthlyPayrollInput } from '../../shared/payroll/input.ts'
 import { historyMonthSyncUid } from './history/states.ts'
 
@@ -80,7 +96,10 @@ test('a conflict keeps the local text, also when the next edit happens to fit it
   await sync(p)
   await sync(q)
   await rename(q, '2', 'Q2')
-  const sides = (await listConflicts(q)).map((it) => [it.localValues.payee_name, it.incomingValues.payee_name])
+  const sides = (await listConflicts(q)).map((it) => [
+    it.localValues.payee_name,
+    it.incomingValues.payee_name,
+  ])
   assert.deepEqual(sides, [['Q2', 'P2']])
   await decideAll(q, 'take-peer')
   assert.equal(await nameOf(q, '2'), 'P2')
@@ -113,7 +132,9 @@ test('equal content is no conflict and ends one; a setting made on both PCs is o
   await crossPackages()
   await decideAll(p, 'take-peer')
   for (const pc of [p, q])
-    await pc.sql(`INSERT OR IGNORE INTO app_settings (key, value, updated_at) VALUES ('invoice_config.a', '1', '')`)
+    await pc.sql(
+      `INSERT OR IGNORE INTO app_settings (key, value, updated_at) VALUES ('invoice_config.a', '1', '')`,
+    )
 })
 
 test('the same account on both PCs fails the whole package until one is deleted', async () => {
@@ -162,7 +183,10 @@ test('of two batches with one number the reverted one makes room', async () => {
   for (const pc of [q, p]) assert.deepEqual((await sync(pc)).warnings, [])
   for (const pc of [q, p]) {
     const { detailRows } = await askReimbursement(pc, 'reimbursement:getBatchReport', batchNo)
-    assert.deepEqual(detailRows.map(({ summary }: { summary: string }) => summary), ['P'])
+    assert.deepEqual(
+      detailRows.map(({ summary }: { summary: string }) => summary),
+      ['P'],
+    )
   }
   const { importPath } = await askReimbursement(q, 'reimbursement:openBatchReport', batchNo)
   assert.ok(importPath.startsWith(q.root) && existsSync(importPath))
@@ -186,8 +210,13 @@ test('a changed byte is refused and put aside; the change comes again; old packa
 test('an edit of a field that was just added travels', async () => {
   for (const pc of [p, q]) {
     const { worksheets } = await pc.request('app:get-summary')
-    const { worksheetId, fields } = worksheets.find(({ name }: { name: string }) => name === '人事信息')
-    await pc.request('worksheet:save-fields', worksheetId, [...fields, { ...fields[0], fieldId: '', name: '特长' }])
+    const { worksheetId, fields } = worksheets.find(
+      ({ name }: { name: string }) => name === '人事信息',
+    )
+    await pc.request('worksheet:save-fields', worksheetId, [
+      ...fields,
+      { ...fields[0], fieldId: '', name: '特长' },
+    ])
   }
   await p.sql(`UPDATE 人事信息 SET 特长 = '书法'`)
 })
@@ -229,7 +258,10 @@ test('a month closed on both PCs is one conflict, decided as a whole, and sent o
   assert.deepEqual([fare?.local, fare?.peer], ['30', '0'])
 
   await q.sql(`UPDATE history_salary_records SET row_index = row_index + 10`)
-  const [id] = await column(q, `SELECT id FROM sync_conflicts WHERE status = 'open' AND base_revision = 0 AND table_name GLOB 'history*'`)
+  const [id] = await column(
+    q,
+    `SELECT id FROM sync_conflicts WHERE status = 'open' AND base_revision = 0 AND table_name GLOB 'history*'`,
+  )
   await assert.rejects(q.request('sync:resolve-conflict', id, 'keep-local'), /本月数据已变化/)
   await decideAll(q, 'keep-local')
   await assert.rejects(q.request('sync:resolve-conflict', id, 'keep-local'), /已经处理/)

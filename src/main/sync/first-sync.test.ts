@@ -4,7 +4,15 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import { startTestCore } from '../../../tests/support/core.ts'
-import { assertEqualData, assertInStep, createFirstSyncFile, importFirstSyncFile, repackage, sync, syncStatus } from '../../../tests/support/two-pcs.ts'
+import {
+  assertEqualData,
+  assertInStep,
+  createFirstSyncFile,
+  importFirstSyncFile,
+  repackage,
+  sync,
+  syncStatus,
+} from '../../../tests/support/two-pcs.ts'
 
 const [p, q] = await Promise.all([startTestCore({ secureStorage: false }), startTestCore()])
 after(() => Promise.all([p.stop(), q.stop()]))
@@ -63,7 +71,9 @@ for (const [what, damage, message] of damages)
 test('an import that is cut short closes the PC until the same file has completed it', async () => {
   // Once before the subjects, which a start would seed; once between a month and its records.
   for (const table of ['account_subject', 'history_salary_records']) {
-    await q.sql(`CREATE TEMP TRIGGER cut BEFORE INSERT ON ${table} BEGIN SELECT RAISE(ABORT, '断电'); END`)
+    await q.sql(
+      `CREATE TEMP TRIGGER cut BEFORE INSERT ON ${table} BEGIN SELECT RAISE(ABORT, '断电'); END`,
+    )
     await assert.rejects(importFirstSyncFile(q, file), /断电/)
     await q.kill()
     await q.restart()
@@ -74,7 +84,10 @@ test('an import that is cut short closes the PC until the same file has complete
   assert.match((await importFirstSyncFile(q, file)).message, /已恢复 0 个数据分块/)
   await assertEqualData(p, q)
   assert.equal(await accountsOfQ(), 0)
-  assert.deepEqual(await q.request('sync:set-auto-settings'), { enabled: false, intervalMinutes: 35 })
+  assert.deepEqual(await q.request('sync:set-auto-settings'), {
+    enabled: false,
+    intervalMinutes: 35,
+  })
   const backups = readdirSync(join(q.instance.dataRoot, 'backups'))
   assert.equal(backups.filter((name) => name.includes('before-unified-sync')).length, 1)
 })
@@ -101,6 +114,9 @@ test('a rebuild does not open a PC that holds half a baseline', async () => {
   await q.restart()
   await q.login()
   assert.match((await syncStatus(q)).baselineError ?? '', /上次首次同步中断/)
-  assert.partialDeepStrictEqual(await q.request('sync:reset'), { paired: false, baselineStatus: 'failed' })
+  assert.partialDeepStrictEqual(await q.request('sync:reset'), {
+    paired: false,
+    baselineStatus: 'failed',
+  })
   await assert.rejects(q.request('app:get-summary'), /首次同步尚未完成/)
 })

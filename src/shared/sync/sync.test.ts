@@ -47,7 +47,11 @@ test('a record follows the one it refers to, unless that is here already', () =>
 })
 
 test('a unique key is named by its index or by its columns', () => {
-  const texts = ["failed: index 'idx_a'", 'failed: 在职工资.证件号码, 在职工资.工资批次编码', 'holds']
+  const texts = [
+    "failed: index 'idx_a'",
+    'failed: 在职工资.证件号码, 在职工资.工资批次编码',
+    'holds',
+  ]
   assert.deepEqual(
     texts.map((text) => parseUniqueConstraintError(`UNIQUE constraint ${text}`)),
     [
@@ -110,7 +114,10 @@ test('a month wins by its clock, then by its seal; two closed ones are left to t
     [month('local', { q: 1 }, { 实发合计: 2 }), undefined],
   ]
   for (const [incoming, winner] of cases)
-    assert.equal(chooseHistoryMonth(closed, incoming), winner && { local: closed, incoming }[winner])
+    assert.equal(
+      chooseHistoryMonth(closed, incoming),
+      winner && { local: closed, incoming }[winner],
+    )
   assert.equal(chooseHistoryMonth(month('integrated', { q: 1 }), closed), closed)
 })
 

@@ -13,7 +13,11 @@ const dialog = page.getByRole('dialog', { name: '同步数据' })
 const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
 const lineOf = (title: string) => dialog.locator('.el-table__row', { hasText: title }).first()
 
-const REGISTRATION = { applicant_name: '王文华', total_amount: 180, lines: [{ id: 1, end_place: '省城', line_amount: 180 }] }
+const REGISTRATION = {
+  applicant_name: '王文华',
+  total_amount: 180,
+  lines: [{ id: 1, end_place: '省城', line_amount: 180 }],
+}
 
 test('a PC is paired in the dialog and then shows the data of the other one', async () => {
   await p.login()
@@ -49,7 +53,10 @@ test('a PC is paired in the dialog and then shows the data of the other one', as
 })
 
 test('conflicts of a record, a registration and a month are compared and decided', async () => {
-  for (const [pc, amount] of [[p, 1200], [q, 90]] as const) {
+  for (const [pc, amount] of [
+    [p, 1200],
+    [q, 90],
+  ] as const) {
     await pc.sql('UPDATE 在职工资 SET 交通费 = ?', amount)
     const edit = { ...REGISTRATION, total_amount: amount }
     await pc.sql('UPDATE travel_application_edit SET edited_json = ?', JSON.stringify(edit))

@@ -9,7 +9,14 @@ import type { SyncConflictChoice } from '../../../src/shared/sync/conflicts.ts'
 import type { UnifiedSyncRunResult } from '../../../src/shared/sync/status.ts'
 import { messageOf } from '../../../src/shared/text.ts'
 import { startTestCore, type TestCore } from '../core.ts'
-import { assertEqualData, listConflicts, PAYDAY_PC, pairPcs, sync, syncUntilStill } from '../two-pcs.ts'
+import {
+  assertEqualData,
+  listConflicts,
+  PAYDAY_PC,
+  pairPcs,
+  sync,
+  syncUntilStill,
+} from '../two-pcs.ts'
 import { Dice } from './dice.ts'
 import { UnreliableFerry } from './ferry.ts'
 import { type Deed, deleteRow, furnishOffice, OFFICE_DEEDS } from './office.ts'
