@@ -1,9 +1,12 @@
 /** The page on which the salary items of a batch are matched with quotas and then paid. */
 
 import assert from 'node:assert/strict'
+import type { School } from '../../school.ts'
 import { defineArea } from '../area.ts'
 import { gridPage, linkButton, type Query } from '../datagrid.ts'
 import { PAGE_HELPERS, type PageHelpers } from '../page-helpers.ts'
+import { centsOf } from '../uploads.ts'
+import { salaryImport } from './salary-import.ts'
 
 declare const helpers: PageHelpers
 
@@ -14,17 +17,16 @@ interface SalaryPayment {
   /** With what is still unmatched. */
   items: { name: string; type: string; cents: number }[]
   quotas: { subject: string; project: string; cents: number }[]
+  /** The pushed back pay and deductions, which go into the basic salary. */
+  backpayCents: number
   isPaid: boolean
 }
 
 export const salaryPayment = defineArea<SalaryPayment>({
   menus: [{ text: '工资挂接指标', address: SALARY_PAYMENT_PAGE }],
-  invent: () => ({
+  invent: (school) => ({
     batch: '[001]工资',
-    items: [
-      { name: '基本工资实发', type: '事业', cents: 1_000_000 },
-      { name: '住房补贴', type: '事业退休', cents: 80_000 },
-    ],
+    items: salaryItemsOf(school),
     quotas: [
       ['30101 基本工资', '事业人员工资'],
       ['30107 绩效工资', '事业人员工资'],
@@ -33,6 +35,7 @@ export const salaryPayment = defineArea<SalaryPayment>({
       ['30102 津贴补贴', '事业人员提租补贴'],
       ['30305 生活补助', '遗属补助'],
     ].map(([subject, project]) => ({ subject, project, cents: 200_000_000 })),
+    backpayCents: 0,
     isPaid: false,
   }),
   routes: [
@@ -48,7 +51,16 @@ export const salaryPayment = defineArea<SalaryPayment>({
           runPage,
         ),
     },
-    { path: '/salary-payment/list', body: { type: 'json' }, answer: (_call, state) => state },
+    {
+      path: '/salary-payment/list',
+      body: { type: 'json' },
+      answer({ of }, state) {
+        const pushedCents = centsOf(of(salaryImport).backpay.flatMap((row) => row.slice(5)))
+        state.items[0].cents += pushedCents - state.backpayCents
+        state.backpayCents = pushedCents
+        return state
+      },
+    },
     {
       path: '/salary-payment/match',
       body: {
@@ -77,6 +89,26 @@ export const salaryPayment = defineArea<SalaryPayment>({
     },
   ],
 })
+
+/** The net pay of batch 001; what has no item of its own is basic salary. */
+function salaryItemsOf({ rows }: School): SalaryPayment['items'] {
+  const sum = (people: typeof rows.在职工资, ...columns: string[]) =>
+    centsOf(people.flatMap((row) => columns.map((column) => Number(row[column] ?? 0))))
+  const active = rows.在职工资.filter((row) => row.工资批次编码 !== '002')
+  const housing = sum(active, '住房补贴')
+  const allowance = sum(active, '教（工）龄补贴', '交通费')
+  return [
+    { name: '基本工资实发', type: '事业', cents: sum(active, '实发合计') - housing - allowance },
+    { name: '津贴补贴实发', type: '事业', cents: allowance },
+    { name: '住房补贴', type: '事业', cents: housing },
+    { name: '住房补贴', type: '事业退休', cents: sum(rows.退休工资, '住房补贴') },
+    {
+      name: '退休费实发',
+      type: '事业退休',
+      cents: sum(rows.退休工资, '补发工资') + sum(rows.其他工资, '实发合计'),
+    },
+  ]
+}
 
 function runPage(jQuery: Query) {
   const { ask, say, element } = helpers

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { generateMonth, prepareMonth, SAMPLE_DAY } from '../../../../../tests/support/month.ts'
+import { salaryImport } from '../../../../../tests/support/portal/areas/salary-import.ts'
 import {
   SALARY_PAYMENT_PAGE,
   salaryPayment,
@@ -23,6 +25,10 @@ const spent = () =>
     .map(({ cents }) => (200_000_000 - cents) / 100)
 
 async function match(prepare = '0') {
+  bench.state().items = [
+    { name: '基本工资实发', type: '事业', cents: 1_000_000 },
+    { name: '住房补贴', type: '事业退休', cents: 80_000 },
+  ]
   await bench.open(SALARY_PAYMENT_PAGE, {})
   // The newer figures of a later installation count.
   await bench.install({ localSummary })
@@ -58,3 +64,16 @@ for (const [what, answer, told] of [
     assert.match(await match(), told)
     assert.deepEqual([...spent(), bench.state().isPaid], [6000, 4000, 0, false])
   })
+
+test('the school’s generated month is matched with the program’s own figures', async () => {
+  await bench.core.setNow(SAMPLE_DAY)
+  await generateMonth(bench.core, await prepareMonth(bench.core))
+  // What the month deducts beyond the tables, as its push brings it into the portal.
+  bench.portal.of(salaryImport).backpay.push(['', '', '', '', '', -15])
+  await bench.open(SALARY_PAYMENT_PAGE, {
+    localSummary: await bench.core.request('salary-quota-match:local-summary'),
+  })
+  await bench.press('#salary-quota-match-btn')
+  await bench.ended('__salaryQuotaMatchRunning')
+  assert.ok(bench.state().isPaid, bench.said('[salary-quota-match]').at(-1))
+})
