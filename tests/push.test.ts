@@ -95,6 +95,9 @@ test('推送报账 ends on the card as 推送失败 or 已推送', async () => {
   await press('报账业务')
   await see(/^推送失败$/)
   await see('报账推送结果不明（savePayRawData HTTP 502）')
+  await press('撤销该批')
+  await see('该批次推送过但结果未确认')
+  await press('取消')
 
   await press('推送报账')
   await press('继续推送')
@@ -124,6 +127,17 @@ test('after a power cut in the middle of a push, nothing goes again unasked', as
   await see('保险本月已经推送过或结果未确认，请先到一体化核对，确认没有再推送，避免重复。')
   await press('取消')
   assert.equal(portal.received('savePayRawData').length, sentCount)
+})
+
+test('a month that is deleted and generated again is asked about too', async () => {
+  // Both are refused for as long as a request of the window is under way.
+  await eventually(() => app.request('monthly-payroll:delete-run', run.id).catch(() => false))
+  await eventually(() => generateMonth(app, input).catch(() => false))
+  await app.page.reload()
+  await press('工资业务')
+  await press('全部推送')
+  await see('保险、凭证本月已经推送过或结果未确认')
+  await press('取消')
 })
 
 test('the push files are read only from the business folders, and the log keeps no token', async () => {

@@ -57,9 +57,8 @@ export function explainBackpayPushBlock({
   lastRestoreAt,
   legacyPushedWithoutRecords,
 }: BackpayPushHistory & { rowKeys: readonly BackpayRowKey[] }): string | undefined {
-  const restoredAt = lastRestoreAt && new Date(lastRestoreAt)
-  if (restoredAt && restoredAt >= new Date(period.year, period.month - 1, 1))
-    return `本机在 ${formatLocalDate(restoredAt)} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
+  if (lastRestoreAt && isSinceStartOf(period, lastRestoreAt))
+    return `本机在 ${formatLocalDate(new Date(lastRestoreAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
   if (legacyPushedWithoutRecords)
     return '本期工资在升级前已经推送过，当时没有逐文件记录，补发是否已上传一体化无法确认。补发是累加导入，为防止重复不自动上传，请到一体化核实后人工处理'
 
@@ -74,6 +73,10 @@ export function explainBackpayPushBlock({
     ? `其中 ${uncertainCount} 行上次上传结果不明`
     : '这些行本期已上传成功过'
   return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
+}
+
+export function isSinceStartOf({ year, month }: Period, isoTime: string): boolean {
+  return new Date(isoTime) >= new Date(year, month - 1, 1)
 }
 
 export function groupBackpayRowsByCategory(rows: readonly ReportRow[]): Map<string, ReportRow[]> {

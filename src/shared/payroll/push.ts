@@ -34,7 +34,12 @@ export interface PeriodPushFileResult extends PushFileResult {
 }
 
 export type PushPreconditionResult =
-  { ok: true } | { ok: false; reason: string; reconciliation?: PayrollReconciliation | null }
+  | {
+      ok: true
+      /** They may be in the portal although no run of the month says so. */
+      untracedTargets?: PushTarget[]
+    }
+  | { ok: false; reason: string; reconciliation?: PayrollReconciliation | null }
 
 export function normalizePushStatus(value: unknown): PortalPushStatus {
   return PUSH_STATUSES.find((status) => status === value) ?? 'not-pushed'
@@ -42,6 +47,11 @@ export function normalizePushStatus(value: unknown): PortalPushStatus {
 
 export function normalizeReviewStatus(value: unknown): SalaryReviewStatus {
   return REVIEW_STATUSES.find((status) => status === value) ?? 'not-reviewed'
+}
+
+/** An unknown result is stored as "failed". Back pay has its ledger, unless its push was cut off. */
+export function mayHaveArrived(target: PushTarget, status: PortalPushStatus): boolean {
+  return target === 'salary' ? status === 'queued' : status !== 'not-pushed'
 }
 
 export function isBackpayFileKind(kind: PushFileKind): kind is BackpayFileKind {

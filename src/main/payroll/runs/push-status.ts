@@ -1,14 +1,19 @@
 import {
+  mayHaveArrived,
+  normalizePushStatus,
   type PortalPushStatus,
   PUSH_TARGETS,
   type PushPreconditionResult,
   type PushTarget,
   type SalaryReviewStatus,
 } from '../../../shared/payroll/push.ts'
+import { isSinceStartOf } from '../../../shared/payroll/push-files.ts'
 import { isReviewPassing } from '../../../shared/payroll/report.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import type { Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
-import { transact, updateRow } from '../../app/database/index.ts'
+import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
+import { readRestoreSafetyMarker } from '../../app/restore-marker/index.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
 const RUN_NOT_FOUND = '未找到工资报账记录'
@@ -43,10 +48,38 @@ export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionRes
       reason: '这条报账记录没有自动复核结果，请重新生成报表后再推送。',
       reconciliation,
     }
-  if (isReviewPassing(reconciliation.status)) return { ok: true }
+  if (isReviewPassing(reconciliation.status)) {
+    const untracedTargets = listUntracedTargets(run)
+    return untracedTargets.length ? { ok: true, untracedTargets } : { ok: true }
+  }
   const { issues = [], summary } = reconciliation
   const issue = issues.find(({ severity }) => severity === 'error') ?? issues.at(0)
   return { ok: false, reason: issue?.message ?? summary, reconciliation }
+}
+
+/**
+ * Deleting a run, or restoring a backup, takes nothing out of the portal. A deleted run's statuses
+ * are in its snapshot; after a restore nothing tells, and back pay is held back by its own rule.
+ */
+function listUntracedTargets(period: Period): PushTarget[] {
+  const restoredAt = readRestoreSafetyMarker()?.restoredAt
+  const wasRestored = restoredAt && isSinceStartOf(period, restoredAt)
+  const deletedRuns = getDatabaseSync().all(
+    `
+    SELECT before_values ->> 'insurance_push_status' AS insurance,
+      before_values ->> 'voucher_push_status' AS voucher,
+      before_values ->> 'salary_push_status' AS salary
+    FROM record_change_logs
+    WHERE table_name = 'monthly_payroll_runs' AND action IN ('delete', 'wipe')
+      AND json_valid(before_values)
+      AND before_values ->> 'year' = ? AND before_values ->> 'month' = ?`,
+    [period.year, period.month],
+  )
+  return PUSH_TARGETS.filter(
+    (target) =>
+      (wasRestored && target !== 'salary') ||
+      deletedRuns.some((run) => mayHaveArrived(target, normalizePushStatus(run[target]))),
+  )
 }
 
 /** The time is that of the last success, whatever came after it. */

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { mkdirSync } from 'node:fs'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import {
@@ -8,6 +9,8 @@ import {
 } from '../../../../tests/support/payroll-runs.ts'
 import { storeSchool } from '../../../../tests/support/school.ts'
 import { insertRow, type Row } from '../../app/database/index.ts'
+import { appInstance } from '../../app/instance/index.ts'
+import { markBusinessDataRestored } from '../../app/restore-marker/index.ts'
 import {
   listRecycleBinBatches,
   restoreRecycleBinBatch,
@@ -135,6 +138,23 @@ test('only a reviewed run may be pushed', () => {
     reason: '不一致',
   })
   assert.partialDeepStrictEqual(judge(), { ok: false, reconciliation: null })
+})
+
+test('what a deleted run or a restored backup no longer tells may still be in the portal', async () => {
+  const judge = (month: number) => assertMonthlyPayrollRunPushable(storeRun({ year: 2024, month }))
+  const pushed = { insurance_push_status: 'failed', salary_push_status: 'success' }
+  await deleteMonthlyPayrollRun(storeRun({ year: 2024, month: 5, ...pushed }))
+  assert.deepEqual(
+    [judge(5), judge(6)],
+    [{ ok: true, untracedTargets: ['insurance'] }, { ok: true }],
+  )
+
+  mkdirSync(appInstance().userDataRoot, { recursive: true })
+  markBusinessDataRestored(new Date(2024, 5, 15))
+  assert.deepEqual(
+    [judge(6), judge(7)],
+    [{ ok: true, untracedTargets: ['insurance', 'voucher'] }, { ok: true }],
+  )
 })
 
 test('a failed push keeps the time of the last success', async () => {

@@ -117,6 +117,6 @@ async function confirmRunPushable(
     await showNotice('error', '自动复核未通过', [answer.reason, ...lines].join('\n'), '知道了')
     return false
   }
-  const message = repeatQuestion(run, runsOfMonth, targets)
+  const message = repeatQuestion(run, runsOfMonth, targets, answer.untracedTargets)
   return !message || confirmDeed({ title: '确认重新推送', message, deed: '重新推送' })
 }

@@ -1,6 +1,6 @@
 /** Whether a push must be asked about first, because it may repeat an earlier one. */
 
-import type { PushTarget } from '../../../shared/payroll/push.ts'
+import { mayHaveArrived, type PushTarget } from '../../../shared/payroll/push.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
 import { PUSH_TARGET_NAMES } from '../../../shared/portal/push-items.ts'
 
@@ -10,12 +10,15 @@ export function repeatQuestion(
   run: PushStatuses,
   runsOfMonth: readonly PushStatuses[],
   targets: readonly PushTarget[],
+  untracedTargets: readonly PushTarget[] = [],
 ): string | undefined {
   const wasPushed = (target: PushTarget) =>
     ['success', 'needs-repush'].includes(run[`${target}PushStatus`])
   const found = targets.filter(
     (target) =>
-      wasPushed(target) || [run, ...runsOfMonth].some((some) => mayHaveArrived(some, target)),
+      wasPushed(target) ||
+      untracedTargets.includes(target) ||
+      [run, ...runsOfMonth].some((some) => mayHaveArrived(target, some[`${target}PushStatus`])),
   )
   if (!found.length) return undefined
   return found.every(wasPushed)
@@ -25,10 +28,4 @@ export function repeatQuestion(
 
 export function targetNames(targets: readonly PushTarget[]): string {
   return targets.map((target) => PUSH_TARGET_NAMES[target]).join('、')
-}
-
-/** An unknown result is stored as "failed". Back pay has its ledger, unless its push was cut off. */
-function mayHaveArrived(run: PushStatuses, target: PushTarget): boolean {
-  const status = run[`${target}PushStatus`]
-  return target === 'salary' ? status === 'queued' : status !== 'not-pushed'
 }

@@ -10,6 +10,8 @@ import { succeeds } from '../failures.ts'
 
 const PUSHED_WARNING =
   '【注意：该批次已推送到一体化系统，本地撤销不会删除一体化里的记录，请先到一体化「直接支付外部数据」删除这批记录，否则重新报账会重复。】'
+const UNCONFIRMED_WARNING =
+  '【注意：该批次推送过但结果未确认，请先到一体化「直接支付外部数据」核对，如已有这批记录请先删除，否则重新报账会重复。】'
 const PUSHED_TOAST_MS = 8000
 
 export async function openImportWorkbook(batchNo: string): Promise<void> {
@@ -46,7 +48,7 @@ export async function pushBatch(batchNo: string): Promise<void> {
 
 export async function revertBatch(batchNo: string): Promise<void> {
   if (refusesWhileQueued(batchNo)) return
-  const warning = (await readBatch(batchNo))?.push_status === 'success' ? PUSHED_WARNING : ''
+  const warning = revertWarningOf(await readBatch(batchNo))
   const typed = await askForText({
     title: '撤销报账',
     message: `确认要撤销批次 ${batchNo} 吗？此操作会把批次里的发票退回"待报销"、差旅登记退回"未报账"，两者都可以重新报账。${warning}请输入 ok 确认：`,
@@ -66,6 +68,12 @@ export async function revertBatch(batchNo: string): Promise<void> {
     `${done}。该批次已推送过，请到一体化删除对应记录后再重新报账。`,
     PUSHED_TOAST_MS,
   )
+}
+
+/** The last chance to tell: the invoices go into a new batch, which knows of no earlier push. */
+function revertWarningOf(batch?: BatchSummary): string {
+  if (batch?.push_status === 'success') return PUSHED_WARNING
+  return batch?.push_message ? UNCONFIRMED_WARNING : ''
 }
 
 function refusesWhileQueued(batchNo: string): boolean {
