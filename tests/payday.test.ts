@@ -120,6 +120,29 @@ test('重出导入文件 makes a lost file again', async () => {
   await see(/^已重出 凭证/)
 })
 
+test('a close that stopped half-way is withdrawn, and the month generated again', async () => {
+  await app.sql(`CREATE TRIGGER fail BEFORE UPDATE OF archived_at ON monthly_payroll_runs
+    BEGIN SELECT RAISE(ABORT, '磁盘已满'); END`)
+  await press('月结')
+  await press('确认月结')
+  await see(/磁盘已满/)
+  await app.sql('DROP TRIGGER fail')
+  await press('刷新')
+  await press('撤销未完成月结')
+  await see(/^撤销 2025年3月 未完成的月结：/)
+  await press('确认反月结')
+  await see('已撤销未完成月结，请核对并重新生成报表')
+  await see(/：已过期。/)
+  await press('删除')
+  await page.getByRole('dialog').getByRole('button', { name: '删除' }).click()
+  await see('本月暂无报账记录。')
+
+  await press('工资报账')
+  await see('权威来源：工资表 Excel 兼容模式；本次将处理：工资、社保、个税')
+  await press('确认并开始')
+  await see(/：可发起月结。/)
+})
+
 test('the month is closed, still shows its workbook, and is opened again', async () => {
   await press('月结')
   await press('确认月结')
@@ -166,4 +189,16 @@ test('the page keeps its month and report behind another item, and when the mont
   await see('仅可查看')
   await see('报表视图')
   assert.ok(await button('工资报账').isDisabled())
+})
+
+test('who may only look sees the report, and no button that would be refused', async () => {
+  await app.setNow(SAMPLE_DAY)
+  await app.login('viewer')
+  await page.reload()
+  await press('工资业务')
+  await preview.locator('.print-profile-page td').first().waitFor()
+  for (const name of ['工资报账', '月结', '打印当前视图', '全部打印', '导出PDF'])
+    assert.ok(await button(name).isDisabled(), name)
+  for (const name of ['刷新检测', '全部推送', '重出导入文件', '删除'])
+    assert.equal(await button(name).count(), 0, name)
 })

@@ -8,7 +8,7 @@ import { clearImportWatcherLogs, getImportWatcherStatus, openImportWatchFolder }
 import { getImportWatchFolderPath } from './watcher.ts'
 
 export function registerImportWatcherIpc() {
-  handle(requests.getImportWatcherStatus, getImportWatcherStatus)
+  handle(requests.getImportWatcherStatus, (isFresh) => getImportWatcherStatus(isFresh === true))
   handle(requests.openImportWatcherFolder, openImportWatchFolder)
   handle(requests.clearImportWatcherLogs, clearImportWatcherLogs)
   handle(requests.getPersonnelExpensePlanPrefill, async (options) =>

@@ -22,7 +22,7 @@ let sources: FolderSources = {
   monthlyPayroll: { mode: 'missing-source' },
   annualAdjustment: { insuranceDetailWorkbookPaths: [], insuranceDetailWorkbookNames: [] },
 }
-let isDetecting = false
+let detection: Promise<void> | undefined
 
 export async function startImportWatcher(): Promise<ImportWatcherStatus> {
   await watchImportFolder()
@@ -31,11 +31,16 @@ export async function startImportWatcher(): Promise<ImportWatcherStatus> {
 
 /**
  * Hardly waits for the detection, which may have hundreds of workbooks to read: pages ask every few
- * seconds, and whatever must run alone can't begin meanwhile.
+ * seconds, and whatever must run alone can't begin meanwhile. Whoever acts on the answer asks
+ * for a fresh one, and is told of every file that lay in the folder when they asked.
  */
-export async function getImportWatcherStatus(): Promise<ImportWatcherStatus> {
+export async function getImportWatcherStatus(isFresh = false): Promise<ImportWatcherStatus> {
   await ensureImportWatchFolders()
-  if (!isDetecting) await Promise.race([detectSources(), wait(PATIENCE_MS)])
+  if (isFresh) {
+    // One that is under way has listed the folder too early.
+    await detection
+    await joinDetection()
+  } else if (!detection) await Promise.race([joinDetection(), wait(PATIENCE_MS)])
   const folderPath = getImportWatchFolderPath()
   const logs = await listImportLogs()
   const waiting = listWaitingNotices().filter((notice) => !logs.includes(notice))
@@ -63,10 +68,16 @@ export async function clearImportWatcherLogs(): Promise<ImportWatcherStatus> {
   return getImportWatcherStatus()
 }
 
+function joinDetection(): Promise<void> {
+  detection ??= detectSources().finally(() => {
+    detection = undefined
+  })
+  return detection
+}
+
 /** Opens only the workbooks that are new, have changed or could not be read the last time. */
 async function detectSources() {
   const folder = getImportWatchFolderPath()
-  isDetecting = true
   try {
     const files = await listWatchFolderWorkbooks(folder)
     pruneDetectionCache(files.map((file) => file.path))
@@ -76,7 +87,5 @@ async function detectSources() {
     }
   } catch (error) {
     console.error('[import-watcher] 识别数据导入文件夹中的来源文件失败', error)
-  } finally {
-    isDetecting = false
   }
 }

@@ -224,6 +224,15 @@ test('a source file that could not be read at first is reported once it can', as
   assert.equal(await modeWithin(20_000), 'salary-only')
 })
 
+test('a fresh status knows of a file that came while the folder was being read', async () => {
+  await drop('工资.xlsx', SALARY_SHEET, '公办在职')
+  const poll = getImportWatcherStatus()
+  await Promise.race([poll, wait(20)])
+  await drop('社保.xlsx', SOCIAL_SHEET)
+  assert.equal((await getImportWatcherStatus(true)).monthlyPayroll.mode, 'salary-social')
+  await poll
+})
+
 test('an invoice register is left to invoice intake', async () => {
   const register = [['收款人姓名（必填）', '记账科目', '支付金额', '开票日期']]
   await processWatchedImportFile(await drop('登记.xlsx', register))

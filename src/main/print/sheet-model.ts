@@ -1,3 +1,4 @@
+import { columnIndex } from '../../shared/columns.ts'
 import type { PrintableSheet } from '../../shared/print/jobs.ts'
 import { type Paper, type ReportPrintKind, reportKindOfSheet } from '../../shared/print/kinds.ts'
 
@@ -67,12 +68,10 @@ function cellText(value: unknown): string {
 function decodeRange(range: string): CellRange | undefined {
   const match = /^([A-Z]+)([1-9]\d*):([A-Z]+)([1-9]\d*)$/.exec(`${range}`.replaceAll('$', ''))
   if (!match) return undefined
-  const columnOf = (letters: string) =>
-    [...letters].reduce((number, letter) => number * 26 + letter.charCodeAt(0) - 64, 0) - 1
   return {
     firstRow: Number(match[2]) - 1,
-    firstColumn: columnOf(match[1]),
+    firstColumn: columnIndex(match[1]),
     lastRow: Number(match[4]) - 1,
-    lastColumn: columnOf(match[3]),
+    lastColumn: columnIndex(match[3]),
   }
 }

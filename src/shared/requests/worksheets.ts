@@ -70,12 +70,15 @@ export const worksheetsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
-  getImportWatcherStatus: request<() => ImportWatcherStatus>('import-watcher:get-status', {
-    module: 'payroll',
-    permission: 'payroll.edit',
-    audit: true,
-    sensitiveLevel: 'sensitive',
-  }),
+  getImportWatcherStatus: request<(isFresh?: boolean) => ImportWatcherStatus>(
+    'import-watcher:get-status',
+    {
+      module: 'payroll',
+      permission: 'payroll.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   openImportWatcherFolder: request<() => ImportWatcherStatus>('import-watcher:open-folder', {
     module: 'payroll',
     permission: 'payroll.edit',

@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import type { ImportWatcherStatus } from '../../shared/import-folder/import-watcher.ts'
 import type { WorkflowRunResult } from '../../shared/worksheets/workflows.ts'
 import { salaryApi } from '../bridge.ts'
@@ -17,7 +17,6 @@ const KEPT_WORKFLOW_NOTICES = 20
 const TOASTS_AT_ONCE = 8
 
 export const importWatcher = shallowRef<ImportWatcherStatus>()
-const importWatcherLoading = ref(false)
 const workflowNotices = shallowRef<ImportNotice[]>([])
 
 export const notices = computed(() => [
@@ -28,6 +27,7 @@ export const notices = computed(() => [
 /** Keys of the logs that were announced or lay there before; undefined until the first read. */
 let seen: Set<string> | undefined
 const reads = latestOnly()
+let unansweredReads = 0
 let poll: ReturnType<typeof setInterval> | undefined
 
 const importListeners: ((imported: readonly ImportNotice[]) => Promise<void>)[] = []
@@ -37,16 +37,17 @@ export function onFilesImported(listener: (typeof importListeners)[number]): voi
   importListeners.push(listener)
 }
 
-export async function readImportWatcherStatus(): Promise<void> {
+/** Without `isFresh` the answer comes at once, and may not know of the newest files yet. */
+export async function readImportWatcherStatus({ isFresh = false } = {}): Promise<void> {
   const isLatest = reads.begin()
-  importWatcherLoading.value = true
+  unansweredReads += 1
   try {
-    const status = await callInBackground(salaryApi.getImportWatcherStatus)
+    const status = await callInBackground(salaryApi.getImportWatcherStatus, isFresh)
     if (!isLatest()) return
     importWatcher.value = status
     await announceNewImportLogs(importNotices(status))
   } finally {
-    importWatcherLoading.value = false
+    unansweredReads -= 1
   }
 }
 
@@ -54,7 +55,7 @@ export function startWatcherPoll(): void {
   if (!hasPermission('payroll.edit')) return
   poll ??= setInterval(() => {
     // The next tick tries again, so a failure needs no message.
-    if (!document.hidden && !importWatcherLoading.value) readImportWatcherStatus().catch(() => {})
+    if (!document.hidden && !unansweredReads) readImportWatcherStatus().catch(() => {})
   }, POLL_MS)
 }
 

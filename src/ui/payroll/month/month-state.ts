@@ -28,7 +28,7 @@ import {
   showError,
   showToast,
 } from '../../kit/index.ts'
-import { importWatcher } from '../../notices/index.ts'
+import { importWatcher, readImportWatcherStatus } from '../../notices/index.ts'
 import { pushQueueRunning } from '../../portal/index.ts'
 import { hasPermission, refreshKey } from '../../state/index.ts'
 import { watchSyncChanges } from '../../sync/index.ts'
@@ -113,6 +113,11 @@ export function useMonthState() {
     } catch (error) {
       showError(error, '读取月结业务配置失败')
     }
+  }
+
+  /** The poll may be seconds behind the folder: what acts on `sources` looks for itself first. */
+  function detectSources(): Promise<void> {
+    return during('正在检测监控文件夹…', readImportWatcherStatus({ isFresh: true }))
   }
 
   function reload() {
@@ -206,6 +211,7 @@ export function useMonthState() {
     isPreprocessing,
     activity: computed(() => [...activities].at(-1)?.text),
     during,
+    detectSources,
     reloadRuns,
     openRunReport,
     openNewestReport,

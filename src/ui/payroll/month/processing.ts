@@ -18,7 +18,7 @@ import type {
 import type { WorkflowRunResult } from '../../../shared/worksheets/workflows.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, confirmDeed, showError, showToast, useDeed } from '../../kit/index.ts'
-import { readImportWatcherStatus, recordWorkflowNotice } from '../../notices/index.ts'
+import { recordWorkflowNotice } from '../../notices/index.ts'
 import { dataSourceTag } from './labels.ts'
 import type { MonthState } from './month-state.ts'
 import { useQuestion } from './question.ts'
@@ -139,8 +139,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
     if (!(await differencesQuestion.ask(review)))
       return { ...result, warnings: ['已取消，未写入工资差异'] }
 
-    // A file may have arrived since the last poll.
-    await readImportWatcherStatus()
+    await month.detectSources()
     if (JSON.stringify(buildWorkflowInput()) !== selection)
       throw new Error('界面工资期或来源选择已变化，请重新预览')
     const monthlyPayroll = { ...input.monthlyPayroll, payrollReviewToken: review.token }
@@ -166,7 +165,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
   }
 
   async function confirmProcessScope(): Promise<boolean> {
-    await readImportWatcherStatus()
+    await month.detectSources()
     const { dataSourceMode, sources } = month
     const input = buildWorkflowInput()
     let inspection: SourcePeriodInspection = {}

@@ -6,7 +6,6 @@ import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../../../shar
 import { formatPeriodZh } from '../../../shared/periods.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, confirmDeed, showError, showToast } from '../../kit/index.ts'
-import { readImportWatcherStatus } from '../../notices/index.ts'
 import type { MonthState } from './month-state.ts'
 import { isClosable, monthClosedMessage } from './runs.ts'
 
@@ -76,7 +75,7 @@ export function useRunActions(month: MonthState) {
 
   /** A close and its reversal also move the source files. */
   async function showAfresh(run: MonthlyPayrollRun) {
-    await Promise.all([month.reloadRuns(), readImportWatcherStatus().catch(console.warn)])
+    await Promise.all([month.reloadRuns(), month.detectSources().catch(console.warn)])
     await month.openRunReport(run)
   }
 
