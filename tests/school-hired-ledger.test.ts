@@ -108,6 +108,13 @@ test('the compact layout is stored only as it was previewed, and once', async ()
   assert.equal((await right.commit()).importVersion, 1)
   await assert.rejects(right.commit(), /旧预览或无预览不可提交/)
 
+  const [header, row] = compactSheet(3180)
+  const docked = await preview([
+    [...header, '考勤扣款'],
+    [...row, 50],
+  ])
+  assert.match(docked.warnings[0], /^张三：表中的考勤扣款 50.00 不会导入/)
+
   const changed = await preview(compactSheet(3180))
   writeSheet(compactSheet(3181))
   await assert.rejects(changed.commit(), /来源文件已变化，请重新预览/)

@@ -56,10 +56,18 @@ export function compareTaxes(
   return result
 }
 
-export function comparisonWithoutTaxFile(rows: readonly TemporaryPayrollRow[]): TaxComparison {
+export function comparisonWithoutTaxFile(
+  rows: readonly TemporaryPayrollRow[],
+  unreadableFiles: readonly string[],
+): TaxComparison {
   return {
     ...emptyTaxComparison(),
-    warnings: ['未检测到个税表，无法核对；继续生成将使用台账原有个税。'],
+    warnings: [
+      '未检测到个税表，无法核对；继续生成将使用台账原有个税。',
+      ...unreadableFiles.map(
+        (name) => `导入目录中的“${name}”无法读取；如果它是个税表，请重新导出后再核对。`,
+      ),
+    ],
     unmatched: rows.map(({ rowIndex, name }) => ({
       rowIndex,
       name,

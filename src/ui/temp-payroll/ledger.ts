@@ -2,6 +2,7 @@ import { computed, reactive, ref, shallowRef } from 'vue'
 import { copyLedgerRow, highestRowIndex } from '../../shared/temp-payroll/fields.ts'
 import type { TemporaryPayrollLedgerView } from '../../shared/temp-payroll/ledger.ts'
 import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
+import { isMonthKey } from '../../shared/temp-payroll/year-month.ts'
 import { salaryApi } from '../bridge.ts'
 import {
   callExclusively,
@@ -40,16 +41,15 @@ export function useLedger(props: PageProps, onChanged: () => void) {
   const highestIndexSeen = new Map<string, number>()
   const loads = latestOnly()
 
-  /** Without a month, the one that is loaded; at first, the one that the core suggests. */
-  async function loadLedger(period = view.value?.period): Promise<boolean> {
+  /** Without a month, the one that is loaded. */
+  async function loadLedger(period?: string): Promise<boolean> {
     const isLatest = loads.begin()
     isLoading.value = true
     notices.loadError = ''
     try {
-      const loaded = await readMonth(period)
+      const loaded = await (period ? readMonth(period) : readMonthInWork(view.value?.period))
       if (!isLatest()) return false
-      if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(loaded.period))
-        throw new Error('读取的当前工资月份无效，请重新读取。')
+      if (!isMonthKey(loaded.period)) throw new Error('读取的当前工资月份无效，请重新读取。')
       applyLedgerView(loaded)
       const others = props.reportOnly ? [] : await readOtherOpenMonths(loaded.period)
       if (isLatest()) showMonths([loaded, ...others])
@@ -143,6 +143,12 @@ export function useLedger(props: PageProps, onChanged: () => void) {
 
 export function readMonth(period?: string) {
   return callInBackground(salaryApi.getTemporaryPayrollLedger, period ? { period } : {})
+}
+
+/** At first the core suggests the month; again after a close, which would leave the page read-only. */
+async function readMonthInWork(period?: string) {
+  const month = await readMonth(period)
+  return month.status === 'archived' ? readMonth() : month
 }
 
 /** Closed months are never shown, however many years of them there are. */

@@ -11,6 +11,7 @@ import {
   zeroFilledLedgerRow,
 } from '../../shared/temp-payroll/fields.ts'
 import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
+import { isMonthKey } from '../../shared/temp-payroll/year-month.ts'
 
 export interface PersonDraft {
   /** An empty amount counts 0. */
@@ -60,7 +61,7 @@ export function findDraftFault({ person, period }: PersonDraft): string | undefi
   if (wrong) return `${wrong.label}请填写有效的非负金额，未核实的金额可以留空。`
   if (!isLedgerAmount(person.preTaxNetPay ?? 0))
     return '扣五险后个税前金额请填写有效的非负金额，未核实可以留空。'
-  return /^\d{4}-(0[1-9]|1[0-2])$/.test(period) ? undefined : '请选择工资所属月份'
+  return isMonthKey(period) ? undefined : '请选择工资所属月份'
 }
 
 function hasFurtherEarnings({ earnings }: TemporaryRowContent) {

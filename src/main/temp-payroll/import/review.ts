@@ -39,7 +39,11 @@ interface Findings {
 export type ImportReview = ReturnType<typeof reviewImport>
 
 export function reviewImport(db: Connection, sheet: Sheet, targetPeriod?: string) {
-  const findings: Findings = { warnings: [], blockers: [], issues: [...sheet.issues] }
+  const findings: Findings = {
+    warnings: [...sheet.warnings],
+    blockers: [],
+    issues: [...sheet.issues],
+  }
   const { blockers } = findings
   const given = targetPeriod || sheet.period || guessCurrentTemporaryPayrollPeriod(db)
   const period = resolveTemporaryPayrollSheetPeriod(sheet, given, blockers)

@@ -10,10 +10,12 @@ import {
   validateTemporaryPayrollRow,
 } from '../../../shared/temp-payroll/checks.ts'
 import {
+  amountOf,
   blankLedgerRow,
   fieldPath,
   isLedgerAmount,
   setAmount,
+  TEMPORARY_AMOUNT_FIELDS,
   TEMPORARY_TEXT_KEYS,
 } from '../../../shared/temp-payroll/fields.ts'
 import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
@@ -29,6 +31,9 @@ export type TemporarySheetRow = TemporaryRowContent & DeclaredTotals
 const TOTAL = /^[合小总]\s*计$/
 const YES = ['是', 'y', 'yes', 'true', '1', '√', '✓', '参加']
 const NO = ['否', 'n', 'no', 'false', '0', '×', '不参加', '未参加']
+const EXTRA_DEDUCTIONS = TEMPORARY_AMOUNT_FIELDS.filter(
+  ({ group, key }) => group === 'otherDeductions' && key !== 'personalTax',
+)
 const LONG_NUMBERS = [
   ['idCard', '证件号码'],
   ['bankAccount', '银行账号'],
@@ -36,6 +41,7 @@ const LONG_NUMBERS = [
 
 export class SheetLine {
   readonly issues: TemporaryRowIssue[] = []
+  readonly warnings: string[] = []
   readonly #sheet: WorkbookSheet
   readonly #cells: Grid[number]
   readonly #layout: SheetLayout
@@ -107,11 +113,14 @@ export class SheetLine {
     const { basicSalary, otherSalary } = person.earnings
     person.preTaxNetPay = this.#checkedNetPay((basicSalary ?? 0) + (otherSalary ?? 0))
     person.netHousingIncluded = true
-    Object.assign(person.otherDeductions, {
-      attendanceDeduction: 0,
-      backDeduction: 0,
-      otherDeduction: 0,
-    })
+    for (const field of EXTRA_DEDUCTIONS) {
+      const amount = amountOf(person, field)
+      if (amount)
+        this.warnings.push(
+          `${person.name}：表中的${field.label} ${amount.toFixed(2)} 不会导入，按 0 保存；带“月份”和“实发合计”列的表只扣个税，如需另扣请导入后在人员资料中填写`,
+        )
+      setAmount(person, field, 0)
+    }
   }
 
   #readNetPay(person: TemporaryRowContent) {

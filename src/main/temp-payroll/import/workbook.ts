@@ -23,6 +23,7 @@ function parseTemporaryPayrollSheetRows(sheet: WorkbookSheet) {
   const layout = findLayout(grid)
   const rows: TemporarySheetRow[] = []
   const issues: TemporaryRowIssue[] = []
+  const warnings: string[] = []
   const months = new Set<string>()
   let skippedBlankRows = 0
   for (let row = layout.headerRow + 1; row < grid.length; row++) {
@@ -39,6 +40,7 @@ function parseTemporaryPayrollSheetRows(sheet: WorkbookSheet) {
       rows.push(line.readPerson())
     }
     issues.push(...line.issues)
+    warnings.push(...line.warnings)
   }
   const above = grid.slice(0, layout.headerRow)
   return {
@@ -48,6 +50,7 @@ function parseTemporaryPayrollSheetRows(sheet: WorkbookSheet) {
     rows,
     skippedBlankRows,
     issues,
+    warnings,
   }
 }
 

@@ -148,6 +148,8 @@ test('a tax is taken over only from a sound file, once, as a new version', async
   }
   await saveLedger(core, '2024-05', [wang])
   assert.match((await review('四十五')).blockers[0], /第2行税额不是有效金额/)
+  writeFileSync(path, 'PK\x03\x04 broken')
+  assert.match((await ask('preview-tax', request)).warnings.join(), /“个税计算表.xlsx”无法读取/)
   const stale = await review(40)
   const { reviewId, differences } = await review(45)
   assert.deepEqual(differences, [
@@ -200,6 +202,17 @@ test('a push is settled only by its own attempt; one cut off by the end of the p
     (await listed((await generatePackage(core, '2024-08')).outputId)).pushStatus,
     'success',
   )
+})
+
+test('a package made again still knows of a push that may have arrived', async () => {
+  await saveLedger(core, '2024-04', [wang])
+  const { outputId, voucherFilePath } = await generatePackage(core, '2024-04')
+  const { attemptId } = await ask('set-voucher-push', { outputId, status: 'queued' })
+  await ask('set-voucher-push', { outputId, status: 'failed', attemptId })
+  rmSync(voucherFilePath)
+  const again = await generatePackage(core, '2024-04')
+  assert.notEqual(again.outputId, outputId)
+  assert.equal((await listed(again.outputId)).pushStatus, 'failed')
 })
 
 test('files and printouts are recorded, a cancelled print is not, and the set is deleted as one', async () => {

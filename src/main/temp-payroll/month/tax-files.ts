@@ -10,6 +10,7 @@ import {
   readWorkbookForParsing,
   sheetToRowArrays,
 } from '../../payroll/sources/index.ts'
+import { readExternalWorkbook } from '../../workbooks/index.ts'
 
 export interface TaxFile {
   fileName: string
@@ -18,17 +19,24 @@ export interface TaxFile {
 }
 
 export async function listTaxWorkbooksInImportFolder(): Promise<TaxFile[]> {
-  const entries = await readdir(importFolderPath(), { withFileTypes: true })
-  const names = entries
-    .filter((entry) => entry.isFile() && /^(?!~\$).*\.xlsx?$/i.test(entry.name))
-    .map(({ name }) => name)
   const files: TaxFile[] = []
-  for (const fileName of names.sort()) {
+  for (const fileName of await listWorkbookNames()) {
     const path = importFolderPath(fileName)
     if ((await detectMonthlyPayrollSourceKind(path)) === 'tax')
       files.push({ fileName, path, sha256: await digestOfFile(path) })
   }
   return files
+}
+
+/** A tax file that is too damaged to be recognised is among these. */
+export async function listUnreadableWorkbooks(): Promise<string[]> {
+  const unreadable: string[] = []
+  for (const name of await listWorkbookNames())
+    if (!(await detectMonthlyPayrollSourceKind(importFolderPath(name))))
+      await readExternalWorkbook(importFolderPath(name), { sheetRows: 1 }).catch(() =>
+        unreadable.push(name),
+      )
+  return unreadable
 }
 
 /** The parser reads a text as 0; here it would take a person's tax away. */
@@ -51,4 +59,12 @@ export async function validateTemporaryPayrollTaxFile(path: string) {
     if (text && !(/^-?\d+(\.\d+)?$/.test(text) && Math.abs(Number(text)) <= LARGEST_AMOUNT))
       throw new Error(`个税文件第${row + 1}行税额不是有效金额，请检查数值或公式`)
   }
+}
+
+async function listWorkbookNames() {
+  const entries = await readdir(importFolderPath(), { withFileTypes: true })
+  return entries
+    .filter((entry) => entry.isFile() && /^(?!~\$).*\.xlsx?$/i.test(entry.name))
+    .map(({ name }) => name)
+    .sort()
 }

@@ -33,6 +33,7 @@ import {
 import { generateSchoolHireAccountingPackage } from '../outputs/index.ts'
 import {
   listTaxWorkbooksInImportFolder,
+  listUnreadableWorkbooks,
   type TaxFile,
   validateTemporaryPayrollTaxFile,
 } from './tax-files.ts'
@@ -114,7 +115,7 @@ async function compareWithFiles(
   reportPeriod: string,
 ): Promise<TaxComparison> {
   const blocked = (reason: string) => ({ ...emptyTaxComparison(), blockers: [reason] })
-  if (!files.length) return comparisonWithoutTaxFile(rows)
+  if (!files.length) return comparisonWithoutTaxFile(rows, await listUnreadableWorkbooks())
   if (files.length > 1)
     return blocked('导入目录存在多份个税表，请只保留本次申报使用的一份后重新核对。')
   try {

@@ -29,6 +29,7 @@ interface OutputFiles {
   filePath?: string
   /** With it the output is an accounting package, and `filePath` its voucher. */
   salaryFilePath?: string
+  /** Of the package that this one replaces: what may have arrived stays known. */
   previousPushStatus?: SchoolHirePushStatus
 }
 
@@ -126,7 +127,7 @@ function voucherStateOf({
   return {
     accounting: true,
     numberingVersion: NUMBERING_VERSION,
-    pushStatus: previousPushStatus === 'success' ? 'success' : 'pending',
+    pushStatus: previousPushStatus ?? 'pending',
     fileHash: sha256OfFile(filePath),
   }
 }

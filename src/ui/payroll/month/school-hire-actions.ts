@@ -40,7 +40,7 @@ export function useSchoolHireActions(
   })
 
   const pushVoucher = useRunDeed<Output>('校聘凭证推送失败', (output) =>
-    pushSchoolHireVoucher(output).finally(schoolHire.loadOutputs),
+    pushSchoolHireVoucher(output, schoolHire.outputs).finally(schoolHire.loadOutputs),
   )
 
   const closeMonth = useRunDeed<Output>(

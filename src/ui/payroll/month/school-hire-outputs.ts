@@ -5,7 +5,7 @@ import type {
   TemporaryPayrollOutputListItem as Output,
   TemporaryPayrollOutputRequest,
 } from '../../../shared/temp-payroll/outputs.ts'
-import { monthAfter, monthBefore } from '../../../shared/temp-payroll/year-month.ts'
+import { monthAfter, monthBefore, sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import type { Tag } from './labels.ts'
 
 /** One for each salary month and version; a package goes before a plain export. */
@@ -36,6 +36,20 @@ export function salarySheetRequest({
     requireCurrent: false,
     includeEmployer: false,
   }
+}
+
+/** Another package of the same salary month would book that pay a second time. */
+export function pushQuestion({ pushStatus, period, version }: Output, outputs: readonly Output[]) {
+  if (pushStatus === 'success') return '此校聘凭证已成功推送。确认仍要重复推送吗？'
+  if (pushStatus === 'failed')
+    return '上次校聘凭证未确认成功，请先核对门户中是否已入账，避免重复。确认推送吗？'
+  const question = `推送${sixDigitMonth(period)}校聘工资第${version}版记账凭证？`
+  const sent = outputs.find(
+    (one) => one.period === period && (one.pushStatus ?? 'pending') !== 'pending',
+  )
+  return sent
+    ? `该月工资第${sent.version}版的凭证（报账月份${sixDigitMonth(sent.reportPeriod)}）曾经推送，请先核对门户中是否已入账，避免重复。${question}`
+    : question
 }
 
 export function outputStateTag({ monthClosed, outdated }: Output): Tag {

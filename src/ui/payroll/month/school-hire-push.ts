@@ -11,13 +11,19 @@ import {
   kilobytes,
   whilePreparingPush,
 } from './push-hand-off.ts'
+import { pushQuestion } from './school-hire-outputs.ts'
 
 /** A voucher that was queued and then not handed to the portal page is marked as failed. */
-export async function pushSchoolHireVoucher(output: Output): Promise<void> {
+export async function pushSchoolHireVoucher(
+  output: Output,
+  outputs: readonly Output[],
+): Promise<void> {
   assertNoPushUnderWay()
   if (output.outdated) throw new Error('该校聘凭证已过期，请重新生成')
   if (!output.hasAccountingVoucher) throw new Error('尚未生成校聘记账凭证')
-  const ticket = await whilePreparingPush(() => confirmAndQueue(output))
+  const ticket = await whilePreparingPush(() =>
+    confirmAndQueue(output, pushQuestion(output, outputs)),
+  )
   if (!ticket) return
   try {
     await handOver(output, ticket)
@@ -32,24 +38,14 @@ export async function pushSchoolHireVoucher(output: Output): Promise<void> {
   }
 }
 
-async function confirmAndQueue(output: Output) {
-  if (
-    !(await confirmDeed({ title: '推送校聘凭证', message: questionOf(output), deed: '确认推送' }))
-  )
-    return undefined
+async function confirmAndQueue(output: Output, message: string) {
+  if (!(await confirmDeed({ title: '推送校聘凭证', message, deed: '确认推送' }))) return undefined
   const confirmRepeat = output.pushStatus === 'success'
   return callExclusively(salaryApi.setTemporaryPayrollVoucherPush, {
     outputId: output.id,
     status: 'queued',
     confirmRepeat,
   })
-}
-
-function questionOf({ pushStatus, period, version }: Output) {
-  if (pushStatus === 'success') return '此校聘凭证已成功推送。确认仍要重复推送吗？'
-  if (pushStatus === 'failed')
-    return '上次校聘凭证未确认成功，请先核对门户中是否已入账，避免重复。确认推送吗？'
-  return `推送${sixDigitMonth(period)}校聘工资第${version}版记账凭证？`
 }
 
 async function handOver({ id, period }: Output, ticket: SchoolHireVoucherPushTicket) {

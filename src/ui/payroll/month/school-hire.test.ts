@@ -23,6 +23,11 @@ before(async () => {
   for (const period of ['2025-02', '2025-03']) await saveLedger(app, period, untaxed)
   await app.page.setViewportSize({ width: 1100, height: 720 })
   await app.page.reload()
+  await press('工资数据')
+  await press('校聘工资')
+  // Leaves the ledger page on February, which is then closed.
+  await button('编辑').last().click()
+  await press('取消')
   await press('工资业务')
 })
 after(() => app?.stop())
@@ -63,10 +68,12 @@ test('insurance that does not add up is shown in full', async () => {
   await see('「失业保险」人数对不上')
 })
 
-test('the ledger page previews the loaded month', async () => {
+test('the ledger page has moved on from the closed month, and previews the next', async () => {
   await press('工资数据')
   await press('校聘工资')
+  await button('记录').click({ trial: true })
   await press('预览与输出')
+  await see('2025-03 · 第 1 版 · 当前版本')
   await app.page.getByText('输出包含单位承担').click()
   await seeOnPaper('校聘工资打印预览', '单位承担合计')
 })

@@ -111,6 +111,7 @@ export function useSchoolHire(month: MonthState) {
   return reactive({
     rows: computed(() => historyRowsOf(outputsOfMonth.value)),
     target: computed(() => reimbursementTarget(outputs.value, month.monthKey)),
+    outputs,
     outputsFailure,
     chosenId,
     selected,
