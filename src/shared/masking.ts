@@ -25,10 +25,11 @@ export function maskTokens(text: string): string {
 
 const PASSWORD_NAME = /password|passwd|pwd|secret|密码|口令/i
 const HIDDEN = '<password>'
-/** A field's name and value in a form or address, in JSON and in a multipart body. */
+/** A field's name and value in a form or address, in JSON, in JSON within JSON, and in a multipart body. */
 const FIELD_FORMS = [
   /(?<=^|[?&#])(([^=&?#\s]{1,100})=)[^&]+/g,
   /("([^"\\]{1,100})"\s*:\s*)(?:"(?:[^"\\]|\\.)*"?|[\d.]+)/g,
+  /(\\"([^"\\]{1,100})\\"\s*:\s*)\\"(?:\\\\\\.|\\?[^"\\])*(?:\\")?/g,
   /(name="([^"]{1,100})"\r\n\r\n)[^\r]*/g,
 ]
 

@@ -30,6 +30,10 @@ for (const [what, events, verdict] of recordings)
 const bodies: [sent: string, kept: string][] = [
   ['user=a%20b&password=x%26y&z=1', 'user=a%20b&password=<password>&z=1'],
   ['{"newPwd": "a\\"b","n":1}', '{"newPwd": "<password>","n":1}'],
+  [
+    JSON.stringify({ data: JSON.stringify({ pwd: 'a"b\\', n: 'c' }) }),
+    '{"data":"{\\"pwd\\":"<password>",\\"n\\":\\"c\\"}"}',
+  ],
   ['name="passwd"\r\n\r\nabc\r\n--', 'name="passwd"\r\n\r\n<password>\r\n--'],
   [
     'data=%7B%22id%22%3A%2211010119900307851X%22%2C%22pwd%22%3A%22a%22%7D',

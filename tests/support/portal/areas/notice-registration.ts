@@ -84,7 +84,7 @@ export const noticeRegistration = defineArea<{ notices: Notice[] }>({
       body: { type: 'json', fields: { numbers: Array.isArray } },
       answer({ body }, { notices }) {
         for (const notice of notices) notice.isRegistered ||= body.numbers.includes(notice.number)
-        return {}
+        return { message: '登记成功' }
       },
     },
     {
@@ -165,7 +165,7 @@ function runList(
   }
   element('register').onclick = () =>
     say('确定登记吗？', () => {
-      ask('/notices/register', { numbers: selected() })
+      say(ask('/notices/register', { numbers: selected() }).message)
       grid.datagrid('reload')
     })
 }

@@ -84,7 +84,7 @@ export const salaryPayment = defineArea<SalaryPayment>({
           'items are unmatched',
         )
         state.isPaid = true
-        return {}
+        return { message: '生成成功' }
       },
     },
   ],
@@ -172,5 +172,6 @@ function runPage(jQuery: Query) {
     mayEdit = true
   }
   element('save').onclick = () => say('要保存吗？', () => quotas.datagrid('endEdit', quota))
-  element('pay').onclick = () => say('要生成支付吗？', () => ask('/salary-payment/pay'))
+  element('pay').onclick = () =>
+    say('要生成支付吗？', () => say(ask('/salary-payment/pay').message))
 }

@@ -41,6 +41,14 @@ test('cents add up exactly, and a subject without a quota is passed over', async
   assert.deepEqual(bench.state().saved, [['甲', '丙']])
 })
 
+test('a save that leaves its rows in the list is named, and not sent again', async () => {
+  bench.state().waiting.pop()
+  const sentBefore = bench.portal.received('entry/save').length
+  bench.portal.misbehave('entry/save', { answer: { message: '不允许' } })
+  assert.match((await enter()).at(-1) ?? '', /可能没有保存成功.*\n30201 办公费$/)
+  assert.equal(bench.portal.received('entry/save').length, sentBefore + 1)
+})
+
 test('a login that ends stops the batch, and what was saved stays', async () => {
   bench.portal.misbehave('entry/save', {
     answer: 'login-page',

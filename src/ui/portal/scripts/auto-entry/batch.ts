@@ -28,11 +28,12 @@ type Outcome = 'saved' | 'unmatched' | 'too-much'
 /** Enters the list's payments, those of one subject together. */
 export async function runBatch(startIndex: number, requireRows: boolean): Promise<EntryResult> {
   const counts = { savedCount: 0, skippedCount: 0 }
+  const doubtful = new Set<string>()
   status(`开始自动录入，从 Index ${startIndex} 开始`)
   try {
-    await workThroughList(startIndex, requireRows, counts)
+    await workThroughList(startIndex, requireRows, counts, doubtful)
   } catch (error) {
-    status(`自动录入停止：${messageOf(error)}`, 'err')
+    status(`自动录入停止：${messageOf(error)}${describeDoubts(doubtful)}`, 'err')
     return { ok: false, message: messageOf(error), ...counts }
   }
   if (requireRows && !counts.savedCount && !counts.skippedCount) {
@@ -40,15 +41,23 @@ export async function runBatch(startIndex: number, requireRows: boolean): Promis
     const message = `${EMPTY_LIST}请确认导入日志或刷新直接支付外部数据页面后重试。`
     return { ok: false, message, ...counts }
   }
-  status(`处理完成。成功保存 ${counts.savedCount} 次，跳过 ${counts.skippedCount} 条。`, 'ok')
-  hideLater(8000)
+  const done = `处理完成。成功保存 ${counts.savedCount} 次，跳过 ${counts.skippedCount} 条。`
+  status(done + describeDoubts(doubtful), doubtful.size ? 'warn' : 'ok')
+  if (!doubtful.size) hideLater(8000)
   return { ok: true, ...counts }
+}
+
+/** The portal has refused them, in a box that was confirmed away, or only not redrawn its list. */
+function describeDoubts(subjects: Set<string>): string {
+  if (!subjects.size) return ''
+  return `\n以下科目保存后仍在列表里，可能没有保存成功，请点“查询”核对：\n${[...subjects].join('\n')}`
 }
 
 async function workThroughList(
   startIndex: number,
   requireRows: boolean,
   counts: { savedCount: number; skippedCount: number },
+  doubtful: Set<string>,
 ) {
   let position = startIndex
   let isAlone = false
@@ -69,7 +78,10 @@ async function workThroughList(
     const outcome: Outcome = group.length ? await enterGroup(list, group, requireRows) : 'unmatched'
     isAlone = outcome === 'too-much' && group.length > 1
     if (outcome === 'saved') {
-      position = await positionAfterSave(list, group)
+      const hasChanged = await hasListChangedAfterSave(list)
+      if (!hasChanged) doubtful.add(subject)
+      // A list that has not changed is not begun again: that would save the same rows twice.
+      position = hasChanged ? 0 : list.pairs.findLastIndex((pair) => group.includes(pair)) + 1
       counts.savedCount += 1
     } else if (!isAlone) {
       position += 1
@@ -127,14 +139,12 @@ async function save({ page }: GridPage, quota: RowPair, subject: string, total: 
   return 'saved' as const
 }
 
-/** A list that has not changed is not begun again: that would save the same rows twice. */
-async function positionAfterSave(before: GridPage, group: RowPair[]): Promise<number> {
+async function hasListChangedAfterSave(before: GridPage): Promise<boolean> {
   const signature = getListSignature(before)
   const after = await waitForListAfterSave(signature)
   if (!after) throw new Error('保存后没有回到列表页')
   await sleep(350)
-  if (getListSignature(after) !== signature) return 0
-  return before.pairs.findLastIndex((pair) => group.includes(pair)) + 1
+  return getListSignature(after) !== signature
 }
 
 async function returnToList({ page }: GridPage, requireRows: boolean) {

@@ -1,6 +1,7 @@
 import { type ButtonRule, click, findButton, selectAll, visibleDocuments } from './elements.ts'
 
 export const CONFIRM_LABELS = ['确定', '确认', '是', 'OK']
+export const DIALOGS = '.window, .messager-window, .panel-window, .dialog, .messager-body'
 
 export interface DialogRule extends ButtonRule {
   labels: readonly string[]

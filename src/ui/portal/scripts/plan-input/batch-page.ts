@@ -1,14 +1,17 @@
 import { formatMoneyZh, sumMoney } from '../../../../shared/money.ts'
+import { messageOf } from '../../../../shared/text.ts'
+import { watchComplaints } from '../common/complaints.ts'
 import { cellOf, rowIndexOf } from '../common/drawn-rows.ts'
 import { attempt, editorOf, writeEditor } from '../common/editors.ts'
 import { gridOf } from '../common/grids.ts'
 import { globalsOf } from '../common/tool.ts'
-import { sleep } from '../common/waiting.ts'
+import { sleep, waitFor } from '../common/waiting.ts'
 import { type DraftItem, PAY_FIELDS, readDraftItems, removeDraft } from './draft.ts'
 import { fitsLine, signatureOf } from './items.ts'
-import { BATCH_GRID, drawnRows, readLines, status, trigger } from './page.ts'
+import { BATCH_GRID, callPage, clickLink, drawnRows, readLines, status } from './page.ts'
 
 const APPLIED = '__salaryPlanBatchApplied'
+const LONGEST_ANSWER_MS = 30_000
 
 /** Fills a batch page once, and sends it to review without asking. */
 export async function applyDraftToBatch() {
@@ -36,7 +39,7 @@ export async function applyDraftToBatch() {
     )
   const total = formatMoneyZh(sumMoney(items.map(({ amount }) => amount)))
   status(`批量录入页已填写 ${items.length} 项，合计 ${total}。\n请核对页面金额和摘要。`, 'ok')
-  submit()
+  void submit()
 }
 
 function fillRow(index: number, { payField, amount, summary }: DraftItem) {
@@ -71,12 +74,28 @@ function tellMissing(filledCount: number, labels: string[]) {
   alert(`有项目没有匹配到批量录入行，请检查后手动补录：\n\n${labels.join('\n')}`)
 }
 
-function submit() {
-  if (trigger('inputInfoBatchSave', 'send', '保存并送审')) {
+async function submit() {
+  const findComplaint = watchComplaints()
+  try {
+    if (!callPage('inputInfoBatchSave', 'send') && !clickLink('保存并送审')) {
+      status('没有找到“保存并送审”入口，请手动送审。', 'err')
+      return alert('没有找到“保存并送审”按钮，请手动点击送审。')
+    }
+  } catch (error) {
+    // The link is not tried now: the plan may have gone out before the page failed.
+    return tellDoubt(`一体化页面出错：${messageOf(error)}`)
+  }
+  // Said before the answer is in: on success the portal may close this page, and the tool with it.
+  if (!findComplaint()) {
     status('已送审，请到“已送审”里核对本次人员经费录入。', 'ok')
     alert('已自动送审。\n\n请到“已送审”列表里核对本次人员经费录入。')
-  } else {
-    status('没有找到“保存并送审”入口，请手动送审。', 'err')
-    alert('没有找到“保存并送审”按钮，请手动点击送审。')
   }
+  const complaint = await waitFor(findComplaint, { timeoutMs: LONGEST_ANSWER_MS })
+  if (complaint) tellDoubt(complaint)
+}
+
+function tellDoubt(reason: string) {
+  const text = `本次人员经费可能没有送审成功。\n${reason}\n请先到“已送审”列表里核对，确实没有再手动送审。`
+  status(text, 'err')
+  alert(text)
 }

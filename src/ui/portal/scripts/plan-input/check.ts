@@ -9,7 +9,7 @@ import {
   signatureOf,
   typedAmount,
 } from './items.ts'
-import { LIST_GRID, readLines, status, tickLines, trigger } from './page.ts'
+import { callPage, clickLink, LIST_GRID, MARKER, readLines, status, tickLines } from './page.ts'
 
 /** Ticks a line for each amount and stores the draft. Answers their total; nothing after a complaint. */
 export function checkAndTick(
@@ -45,7 +45,12 @@ export function checkAndTick(
 
 export async function openBatchPage() {
   await sleep(300)
-  if (!trigger('inputInfoBatch', 'zfm620102001003', '批量录入'))
+  try {
+    if (callPage('inputInfoBatch', 'zfm620102001003')) return
+  } catch (error) {
+    console.error(MARKER, error)
+  }
+  if (!clickLink('批量录入'))
     alert('没有找到“批量录入”按钮，请手动点击。脚本会在批量录入页继续自动填金额。')
 }
 

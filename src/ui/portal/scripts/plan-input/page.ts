@@ -80,18 +80,15 @@ export function tickLines(indexes: number[]) {
   }
 }
 
-/** By the page's own function, else by the link that calls it. False when it has neither. */
-export function trigger(functionName: string, argument: string, label: string): boolean {
+/** False when the page has no such function. It may throw. */
+export function callPage(functionName: string, argument: string): boolean {
   const own = globalsOf(window)[functionName]
-  try {
-    if (typeof own === 'function') {
-      own.call(window, argument)
-      return true
-    }
-  } catch (error) {
-    console.error(MARKER, error)
-  }
-  // It may lie in the closed menu 更多.
+  if (typeof own === 'function') own.call(window, argument)
+  return typeof own === 'function'
+}
+
+/** False when there is no such link, not even in the closed menu 更多. */
+export function clickLink(label: string): boolean {
   const link = findButton(label, document) ?? findButton(label, document, { isSeen: () => true })
   if (link) click(link)
   return link !== undefined

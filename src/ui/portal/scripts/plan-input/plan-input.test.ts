@@ -13,19 +13,44 @@ async function enter(amounts: object) {
   await bench.press('[name=enter]')
 }
 
-test('the table’s amounts are ticked, filled in and submitted once', async () => {
-  await enter({ baseSalary: 10_000, allowance: 1234.5, rentSubsidy: 20 })
+/** Answers the first alert of the batch page. */
+async function submit(amounts: object, prepare = '0') {
+  await enter(amounts)
   await eventually(() =>
     bench.view.run(`${WORK}.title === '批量录入' && ${WORK}.readyState === 'complete'`),
   )
+  await bench.view.run(prepare)
   await bench.install({})
   await bench.install({})
-  assert.match(await eventually(async () => (await bench.alerts())[0]), /^已自动送审/)
+  return eventually(async () => (await bench.alerts())[0])
+}
+
+test('the table’s amounts are ticked, filled in and submitted once', async () => {
+  const amounts = { baseSalary: 10_000, allowance: 1234.5, rentSubsidy: 20 }
+  assert.match(await submit(amounts), /^已自动送审/)
   assert.deepEqual(
     bench.state().lines.map((line) => line.cur_amt),
     [0, 9980, 8765.5, 10_000, 10_000],
   )
   assert.match(bench.state().submitted[0].use_des, /^\d{4}年第.季度人员经费$/)
+})
+
+for (const [what, answer, told] of [
+  ['a refusal', { message: '指标余额不足' }, /没有送审成功。\n一体化提示“指标余额不足”/],
+  ['a login that ends', 'login-page', /没有送审成功。\n.*登录可能已失效/],
+] as const)
+  test(`${what} at the submission is no success`, async () => {
+    bench.portal.misbehave('plans/submit', { answer })
+    assert.match(await submit({ baseSalary: 5 }), told)
+  })
+
+test('a page that fails after sending the plan is not made to send it again', async () => {
+  const prepare = `void (${WORK}.defaultView.inputInfoBatchSave = () => {
+    ${WORK}.querySelector('#send').click()
+    throw new Error('坏了')
+  })`
+  assert.match(await submit({ baseSalary: 5 }, prepare), /一体化页面出错/)
+  assert.equal(bench.state().submitted.length, 1)
 })
 
 test('one amount over its balance leaves everything unticked', async () => {

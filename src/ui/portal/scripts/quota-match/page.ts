@@ -1,7 +1,13 @@
 /** The salary payment page (工资发放): its batch, its salary items and the quotas of the chosen one. */
 
 import { withoutBlanks, withSingleBlanks } from '../../../../shared/text.ts'
-import { CONFIRM_LABELS, confirmDialog, findButtonAcross, firstFound } from '../common/buttons.ts'
+import {
+  CONFIRM_LABELS,
+  confirmDialog,
+  DIALOGS,
+  findButtonAcross,
+  firstFound,
+} from '../common/buttons.ts'
 import { cellOf, cellText, readAmount, rowIndexOf } from '../common/drawn-rows.ts'
 import { attempt } from '../common/editors.ts'
 import {
@@ -52,7 +58,6 @@ const PAGE_FIELDS = [
   'real_canuse_amount',
   'balance_canuse_amount',
 ]
-const DIALOGS = '.window, .messager-window, .panel-window, .dialog, .messager-body'
 const EXACTLY = { isSeen: isDrawn }
 export const ROUGHLY = { isSeen: isDrawn, furtherSigns: 20 }
 

@@ -49,6 +49,14 @@ test('without the page’s button the payment is left to the user', async () => 
   assert.match(await match(`${WORK}.querySelector('#pay').remove()`), /请手工生成支付申请/)
 })
 
+test('a page with only 生成支付申请 is asked for one payment, and its refusal is told', async () => {
+  const sentBefore = bench.portal.received('payment/pay').length
+  bench.portal.misbehave('payment/pay', { answer: { message: '生成失败' } })
+  const told = await match(`${WORK}.querySelector('#pay').textContent = '生成支付申请'`)
+  assert.match(told, /一体化提示“生成失败”。支付申请可能没有生成/)
+  assert.equal(bench.portal.received('payment/pay').length, sentBefore + 1)
+})
+
 test('another batch is not touched', async () => {
   bench.state().batch = '[002]工资'
   assert.match(await match(), /当前批次：\[002\]工资/)

@@ -1,6 +1,8 @@
 import { formatMoneyZh as money } from '../../../../shared/money.ts'
 import type { LocalSalarySummary } from '../../../../shared/portal/local-summary.ts'
 import { messageOf } from '../../../../shared/text.ts'
+import { findButtonAcross } from '../common/buttons.ts'
+import { watchComplaints } from '../common/complaints.ts'
 import { rowIndexOf } from '../common/drawn-rows.ts'
 import { click, findButton } from '../common/elements.ts'
 import type { PortalScriptResult } from '../common/status.ts'
@@ -11,7 +13,6 @@ import {
   ensureSalaryBatch001,
   findPaymentPage,
   type ItemRow,
-  press,
   ROUGHLY,
   readItems,
   selectItemRow,
@@ -118,17 +119,30 @@ async function finish(page: Document, matchedCount: number): Promise<MatchResult
     )
   const done = `额度匹配完成：已保存 ${matchedCount} 项。`
   status(`${done}正在生成支付申请...`, 'ok')
-  if (await createPayment(page)) status(`${done}已生成支付申请，请核对。`, 'ok')
-  else status(`${done}额度已保存，但没有找到“生成支付”按钮，请手工生成支付申请。`, 'warn')
+  const problem = await createPayment(page)
+  status(done + (problem ?? '已生成支付申请，请核对。'), problem ? 'warn' : 'ok')
   return { ok: true, matchedCount }
 }
 
-async function createPayment(page: Document): Promise<boolean> {
-  if (!press('生成支付', page)) return false
+/** Answers what is left for the user to do. */
+async function createPayment(page: Document): Promise<string | undefined> {
+  const create = findButtonAcross('生成支付', page, ROUGHLY)
+  if (!create) return '额度已保存，但没有找到“生成支付”按钮，请手工生成支付申请。'
+  const findComplaint = watchComplaints()
+  let complaint: string | undefined
+  async function pressAndConfirm(button: HTMLElement, waitMs: number) {
+    click(button)
+    await sleep(waitMs)
+    complaint ??= findComplaint()
+    clickWindowConfirm()
+    await sleep(900)
+    complaint ??= findComplaint()
+  }
+
   status('额度已处理，准备生成支付申请...')
-  await sleep(1200)
-  clickWindowConfirm()
-  await sleep(900)
-  if (press('生成支付申请', page)) await sleep(900).then(clickWindowConfirm)
-  return true
+  await pressAndConfirm(create, 1200)
+  const apply = findButtonAcross('生成支付申请', page, ROUGHLY)
+  // On a page that has only this button, it has just been pressed as 生成支付.
+  if (apply && apply !== create) await pressAndConfirm(apply, 900)
+  return complaint && `\n${complaint}。支付申请可能没有生成，请核对后再手工生成。`
 }

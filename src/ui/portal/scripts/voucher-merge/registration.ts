@@ -1,4 +1,5 @@
 import { confirmDialog } from '../common/buttons.ts'
+import { watchComplaints } from '../common/complaints.ts'
 import { click, findButton, findByText } from '../common/elements.ts'
 import { sleep, waitFor } from '../common/waiting.ts'
 import { findNoticeListDoc, selectAllRows, waitForNoticeRows } from './notice-list.ts'
@@ -26,12 +27,15 @@ export async function completeRegistration() {
     trace('页面诊断', diagnoseDocuments())
     throw new Error('未找到“登记”按钮')
   }
+  const findComplaint = watchComplaints()
   click(button)
 
   step('正在确认登记...')
   if (!(await waitFor(confirmRegistration, { timeoutMs: 12_000, everyMs: 400 })))
     throw new Error('未能确认登记（确认框未出现）')
   await sleep(1500)
+  const complaint = findComplaint()
+  if (complaint) throw new Error(complaint)
 }
 
 function confirmRegistration(): boolean {

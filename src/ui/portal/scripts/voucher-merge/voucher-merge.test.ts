@@ -50,6 +50,16 @@ test('with a voucher missing, the file is saved and nothing is registered', asyn
   assert.deepEqual(registered(), [])
 })
 
+test('a registration that the portal refuses is not called complete', async () => {
+  bench.portal.misbehave('notices/register', { answer: { message: '登记失败' } })
+  await open()
+  await merge('#my-merge-btn')
+  assert.match(
+    await bench.view.run(`document.getElementById('salary-voucher-merge-status').textContent`),
+    /自动登记未完成：一体化提示“登记失败”/,
+  )
+})
+
 test('已登记合并 works only in its own tab, on what was ticked, and never registers', async () => {
   for (const notice of bench.state().notices.slice(0, 2)) notice.isRegistered = true
   await open()
