@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { periodOfDate } from '../src/shared/periods.ts'
 import { startTestApp, type TestApp } from './support/app.ts'
+import { baseData } from './support/portal/areas/base-data.ts'
+import { framework } from './support/portal/areas/framework.ts'
 import { CONTROL_WIDTH, placeOfControl } from './support/portal/areas/samples.ts'
 import {
   type DrivenView,
@@ -17,13 +19,15 @@ import { startTestPortal, type TestPortal } from './support/portal/index.ts'
 import { inventSchool } from './support/school.ts'
 
 const school = inventSchool(3, periodOfDate(new Date()))
+const FUND_ADDRESS = 'https://fund.example.invalid/'
+const outsidePages = { [FUND_ADDRESS]: '公积金' }
 let portal: TestPortal
 let app: TestApp
 let view: DrivenView
 
 before(async () => {
   portal = await startTestPortal(school)
-  app = await startTestApp({ env: { PAYROLL_PORTAL_HOST: portal.host } })
+  app = await startTestApp({ env: { PAYROLL_PORTAL_HOST: portal.host }, outsidePages })
   await app.storeSchool({ ...school, rows: {} })
   view = await openPortalPage(app)
 })
@@ -108,6 +112,15 @@ test('a portal that is out of reach says so, and 刷新 brings it back', async (
   await picture().waitFor()
 })
 
+test('刷新 opens an outside site at the address that was set meanwhile', async () => {
+  await button('公积金').click()
+  await app.page.getByText('暂时打不开公积金').waitFor()
+  await app.request('external-sites:set', { gongjijin: FUND_ADDRESS })
+  await button('刷新').last().click()
+  await app.page.getByTitle(FUND_ADDRESS).waitFor()
+  await app.page.getByTitle('关闭标签').click()
+})
+
 test('the salary tables are filled from the exports, but never from a part of them', async () => {
   const names = () => app.sql('SELECT 姓名 FROM 在职工资')
   portal.misbehave('expExcelPost', { answer: 403, times: 1 })
@@ -125,6 +138,28 @@ test('the salary tables are filled from the exports, but never from a part of th
     .waitFor()
   await app.page.getByText(school.people[0].name).waitFor()
   assert.match(await app.log(), /\[salary-export\] 💾 2 个文件待入库/)
+})
+
+test('自动填入 stores the budget codes of the unit’s own account set', async () => {
+  const dialog = app.page.getByRole('dialog', { name: '系统设置' })
+  const fill = () => dialog.getByRole('button', { name: '自动填入' }).first().click()
+  const login = portal.of(framework)
+  login.accountSets.unshift({ id: 'S-0', text: '澄阜县第二小学' })
+  login.accountSetId = 'S-0'
+  const [, active, retired] = portal.of(baseData)['S-1']
+  active.code = '3301'
+  await button('设置 / 备份').click()
+
+  portal.misbehave('getBaseInfoListInside', { answer: 'login-page', times: 1 })
+  await fill()
+  await app.page.getByText('请先登录 0101 业务账号后再点自动填入').waitFor()
+  await fill()
+  await app.page
+    .getByText(`已填入并保存：事业人员工资 3301；退休提租补贴 ${retired.code}`)
+    .waitFor()
+  assert.equal((await app.request('unit-settings:get')).budgetActiveCode, '3301')
+  await dialog.getByRole('button', { name: '关闭', exact: true }).click()
+  await button('工资数据').click()
 })
 
 test('a hidden tab can ask its question', async () => {

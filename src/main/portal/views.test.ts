@@ -83,6 +83,14 @@ test('a view goes to no other site, by no way', async () => {
   assert.doesNotMatch(await view.run('navigator.userAgent + navigator.webdriver'), /Headless|true/)
 })
 
+test('loading again leads out of a blank page', async () => {
+  await view.go('/samples/notice')
+  await view.run(`void setTimeout(() => { location = 'about:blank' })`)
+  await eventually(() => view.run('0').catch((error) => /不是允许的/.test(error.message)))
+  await core.request('integration:webview-load', view.id)
+  await eventually(async () => (await view.run('document.title').catch(() => '')) === '通知')
+})
+
 test('an installation that waits behind an alert holds up no exclusive operation', async () => {
   const installing = inAllFrames('exec-in', 'alert("请注意")')
   await eventually(() => view.events().some(({ kind }) => kind === 'dialog'))

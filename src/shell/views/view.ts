@@ -103,7 +103,9 @@ function watchLoads(page: Page, session: CDPSession, topFrameId: string, options
   let wanted = options.address
 
   function arrive(at: string) {
-    address = wanted = at
+    address = at
+    // A blank page fetches nothing and so passes the guard. 刷新 must lead out of it.
+    if (at.startsWith('http')) wanted = at
     tell({ kind: 'navigated', address })
   }
 
@@ -140,7 +142,7 @@ function watchLoads(page: Page, session: CDPSession, topFrameId: string, options
       return address
     },
     async load() {
-      if (address) return void (await session.send('Page.reload'))
+      if (address === wanted) return void (await session.send('Page.reload'))
       // Not awaited: the answer comes only with the server's.
       session.send('Page.navigate', { url: wanted }).then(
         ({ errorText, isDownload }) => errorText && !isDownload && !address && fail(wanted),

@@ -106,9 +106,12 @@ export async function selectModuleWorksheet(worksheet: WorksheetSummary): Promis
   void showWorksheet(worksheet)
 }
 
-export function showLookupWorksheet(worksheet: WorksheetSummary): void {
+export async function showLookupWorksheet(worksheet: WorksheetSummary): Promise<boolean> {
+  if (!(await confirmLeaveTemporaryPayroll())) return false
   chosenModule.value = 'lookups'
-  void selectModuleWorksheet(worksheet)
+  showsTemporaryPayroll.value = false
+  void showWorksheet(worksheet)
+  return true
 }
 
 export function openTemporaryPayroll(): void {

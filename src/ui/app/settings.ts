@@ -21,11 +21,10 @@ export function useSettingsDialog() {
     settings.isOpen = true
   }
 
-  function openWorksheetFromSettings(name: string) {
+  async function openWorksheetFromSettings(name: string) {
     const worksheet = worksheetNamed(name)
     if (!worksheet) return showToast('error', `未找到工作表：${name}`)
-    showLookupWorksheet(worksheet)
-    settings.isOpen = false
+    if (await showLookupWorksheet(worksheet)) settings.isOpen = false
   }
 
   return { settings, openSettingsDialog, openWorksheetFromSettings }

@@ -14,7 +14,6 @@ export {
   showNotice,
   showToast,
 } from './messages.ts'
-export { default as NotYetOpen, notYetOpen } from './NotYetOpen.vue'
 export { default as PageHeader } from './PageHeader.vue'
 export { default as PopupPanel } from './PopupPanel.vue'
 export { callExclusively, callInBackground, countRequest } from './requests.ts'

@@ -24,19 +24,22 @@ export function registerPortalPage(page?: PortalPage) {
 export async function resolveBudgetCodesViaPortal(
   unit: TargetUnit,
 ): Promise<BudgetProjectCodesResult> {
-  if (!hasPermission('portal.access')) return { ok: false, message: '已取消切换到一体化系统。' }
-  const page = await showPortalPage()
+  if (!(await showPortal())) return { ok: false, message: '已取消切换到一体化系统。' }
+  const page = await waitForPortalPage()
   return page?.resolveBudgetProjectCodesFromPortal(unit) ?? { ok: false, message: NOT_LOADED }
 }
 
 /** Answers nothing once the user is told why. */
 export async function initializeSalaryDataInPortal() {
-  const page = hasPermission('portal.access') ? await showPortalPage() : undefined
+  const page = (await showPortal()) ? await waitForPortalPage() : undefined
   if (!page) showToast('warning', NOT_LOADED)
   return page?.initializeSalaryData()
 }
 
-function showPortalPage() {
-  void switchToPortalTab()
+async function showPortal(): Promise<boolean> {
+  return hasPermission('portal.access') && switchToPortalTab()
+}
+
+function waitForPortalPage() {
   return waitFor(() => portalPage, { timeoutMs: 10_000, everyMs: 50 })
 }
