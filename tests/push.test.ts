@@ -16,6 +16,9 @@ import { startTestPortal } from './support/portal/index.ts'
 import { centsOf } from './support/portal/uploads.ts'
 import { inventSchool } from './support/school.ts'
 
+/** Toasts lie over the buttons, and stay for as long as the pointer rests on them. */
+const PASSIVE_TOASTS = '.el-message { pointer-events: none }'
+
 const portal = await startTestPortal()
 const app = await startTestApp({ now: SAMPLE_DAY, env: { PAYROLL_PORTAL_HOST: portal.host } })
 after(async () => {
@@ -43,8 +46,7 @@ const pushLog = () =>
 const pendingPayments = () => portal.of(payments).rows
 
 await openPortalPage(app)
-// Toasts lie over the buttons, and stay for as long as the pointer rests on them.
-await app.page.addStyleTag({ content: '.el-message { pointer-events: none }' })
+await app.page.addStyleTag({ content: PASSIVE_TOASTS })
 
 test('全部推送 brings each file once and sends the salary to review, while the clerk is elsewhere', async () => {
   await press('工资业务')
@@ -138,6 +140,26 @@ test('a month that is deleted and generated again is asked about too', async () 
   await press('全部推送')
   await see('保险、凭证本月已经推送过或结果未确认')
   await press('取消')
+})
+
+test('a batch is neither pushed again nor reverted while its push runs', async () => {
+  portal.misbehave('savePayRawData', { answer: 'hang' })
+  const sentCount = portal.received('savePayRawData').length + 1
+  await app.page.addStyleTag({ content: PASSIVE_TOASTS })
+  await press('报账业务')
+  await press('已报发票')
+  await press('推送报账')
+  await press('继续推送')
+  await eventually(() => portal.received('savePayRawData').length === sentCount)
+  await press('报账业务')
+  for (const button of ['撤销该批', '推送报账']) {
+    await press(button)
+    const refusal = shown('正在推送中，请等待当前推送完成后再试')
+    await refusal.waitFor()
+    await refusal.waitFor({ state: 'hidden' })
+  }
+  assert.equal(await app.page.locator('.el-message-box:visible').count(), 0)
+  assert.equal(portal.received('savePayRawData').length, sentCount)
 })
 
 test('the push files are read only from the business folders, and the log keeps no token', async () => {

@@ -1,11 +1,12 @@
 /** What the pages of the bank accounts and of the subjects do alike. */
 
-import { computed, reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import type { DictionaryTable, StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
 import { api } from '../bridge.ts'
 import { latestOnly, showToast } from '../kit/index.ts'
-import { hasPermission } from '../state/index.ts'
+import { hasPermission, refreshKey } from '../state/index.ts'
+import { watchSyncChanges } from '../sync/index.ts'
 import { reasonOf, succeeds } from './failures.ts'
 
 interface DictionaryNames {
@@ -69,7 +70,9 @@ export function useDictionary<Row extends StoredRow>({ label, table, repoName }:
     isExporting.value = false
   }
 
-  void load()
+  // After a wipe or a sync, the id of a row on screen may be that of another one.
+  watch(refreshKey, load, { immediate: true })
+  watchSyncChanges(() => true, load, console.warn)
   return reactive({
     label,
     table,

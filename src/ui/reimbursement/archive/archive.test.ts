@@ -4,6 +4,7 @@ import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
 import { askReimbursement, reimburseInvoices } from '../../../../tests/support/invoices.ts'
 import { readPdfPages } from '../../../../tests/support/printers.ts'
+import type { PortalPayRecord } from '../../../shared/reimbursement/portal-records.ts'
 
 const PROFILES = 'reimbursement.print.layoutProfiles'
 
@@ -35,13 +36,13 @@ async function select(batchNo: string) {
   await see(`当前批次：${batchNo}`)
 }
 
-async function openArchive() {
+async function openArchive(count = '3 批') {
   await page.reload()
   await press('报账业务')
   await press('已报发票')
   await see('暂无已报销批次')
   await enter(page.getByPlaceholder('选择年月'), '2024-03')
-  await see('3 批')
+  await see(count)
 }
 
 async function openPapers(batchNo: string) {
@@ -186,4 +187,33 @@ test('a batch of one installment lists no invoice, and is reverted', async () =>
   await press('确认撤销')
   await see('已撤销 1 条报账记录')
   await see('已报完 102 张发票，支付总额 ¥11234.50')
+})
+
+test('a wipe empties the panels that are kept, and the recycle bin brings the batches back', async () => {
+  await askReimbursement(app, 'crud:insert', 'bankAccount', { payee_name: '顾明山' })
+  await openArchive('2 批')
+  await press('银行账号')
+  await see('顾明山')
+  await press('已报发票')
+  await press('设置 / 备份')
+  await showTab('危险操作')
+  await press('清空主要业务数据')
+  await press('执行清空')
+  await page.locator('.el-message-box input:visible').fill('确认清空')
+  await press('执行')
+  await see('暂无已报销批次')
+  await page.getByText('还没有银行账号').waitFor({ state: 'attached' })
+  assert.equal((await app.request('unit-settings:lock-state')).locked, false)
+
+  const [wipe] = await app.request('recycle-bin:list-batches')
+  await app.request('recycle-bin:restore-batch', wipe.id)
+  const { records } = await askReimbursement(
+    app,
+    'reimbursement:prepareBatchImportPush',
+    short.batchNo,
+  )
+  assert.deepEqual(
+    records.map(({ pay_sum_amt }: PortalPayRecord) => pay_sum_amt),
+    ['1000.00', '234.50'],
+  )
 })

@@ -9,8 +9,6 @@ import { api } from '../../bridge.ts'
 import { callInBackground, latestOnly } from '../../kit/index.ts'
 import { reasonOf } from '../failures.ts'
 
-export type Archive = ReturnType<typeof useArchive>
-
 export function useArchive() {
   const reads = latestOnly()
   const archive = reactive({
