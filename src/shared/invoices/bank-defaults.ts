@@ -4,6 +4,8 @@ import type { InvoiceItem, InvoiceParsedFields, ParsedInvoiceRow } from './parse
 
 export type BankCandidate = Partial<Pick<BankAccount, 'payee_bank' | 'payee_account'>>
 
+/** In an invoice's notes, it makes the list show bank and account as doubtful. */
+export const BANK_CHECK_TAG = '[银行账号需核对]'
 export const PROXY_PAYEE = /代开企业名称[:：]\s*([^;；\s]+)/
 const REPAIR_SUBJECT = '维修（护）费'
 
@@ -58,7 +60,7 @@ function applyBankCandidates(row: ParsedInvoiceRow, candidates: readonly BankCan
       difference('开户行', bank, known.payee_bank),
       difference('账号', account, known.payee_account),
     ].filter(Boolean)
-    if (differences.length) putNoteFirst(row, `[银行账号需核对] ${differences.join('；')}`)
+    if (differences.length) putNoteFirst(row, `${BANK_CHECK_TAG} ${differences.join('；')}`)
     else if (!bank && !account) {
       row.payee_bank = known.payee_bank ?? ''
       row.payee_account = known.payee_account ?? ''

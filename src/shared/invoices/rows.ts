@@ -4,6 +4,7 @@ import { readNumber } from '../numbers.ts'
 import { isInvoiceOpen } from '../reimbursement/ledger.ts'
 import { type BankAccount, type TableRow, textOf } from '../reimbursement/tables.ts'
 import { toTrimmedText } from '../text.ts'
+import { BANK_CHECK_TAG } from './bank-defaults.ts'
 
 /** By the payee's trimmed name. */
 export type BankMap = ReadonlyMap<string, { bank: string; account: string }>
@@ -55,7 +56,7 @@ export function isPaidToUnit(invoice: TableRow, unitName: string): boolean {
 }
 
 export function bankNeedsChecking(invoice: TableRow, banks: BankMap): boolean {
-  if (textOf(invoice.notes).includes('[银行账号需核对]')) return true
+  if (textOf(invoice.notes).includes(BANK_CHECK_TAG)) return true
   const known = banks.get(toTrimmedText(invoice.payee_name))?.account.trim()
   return Boolean(known && invoice.payee_account) && known !== toTrimmedText(invoice.payee_account)
 }

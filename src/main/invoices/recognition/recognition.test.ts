@@ -121,10 +121,18 @@ test('a failed insert leaves the file where it is and no copy in the archive', a
 test('the queue takes a path once, keeps the order and goes on after a failure', async () => {
   const good = await dropInvoiceFile(core, 'next.ofd', await ofdBytes(inventInvoice(4)))
   const from = core.events.length
-  await Promise.all([`${good}.gone`, good].map((file) => ask('enqueueProcess', file)))
-  await assert.rejects(ask('enqueueProcess', good), { message: '已在队列' })
-  await assert.rejects(ask('enqueueProcess', core.root), /待识别文件不在允许的目录范围内/)
-  assert.equal((await nextEvent(core, 'invoice:processItemDone', from)).status, 'error')
-  const second = await nextEvent(core, 'invoice:processItemDone', core.events.length)
-  assert.equal(second.status, 'auto-saved')
+  // Sent at once, so that the file cannot be done before it is asked for again.
+  const answers = await Promise.all(
+    [`${good}.gone`, good, good, core.root].map((file) =>
+      core.request('reimbursement:invoice:enqueueProcess', file),
+    ),
+  )
+  assert.deepEqual(
+    answers.map(({ error }) => error),
+    [undefined, undefined, '已在队列', '待识别文件不在允许的目录范围内'],
+  )
+  const first = await nextEvent(core, 'invoice:processItemDone', from)
+  const afterFirst = core.events.findIndex(({ payload }) => payload === first) + 1
+  const second = await nextEvent(core, 'invoice:processItemDone', afterFirst)
+  assert.deepEqual([first.status, second.status], ['error', 'auto-saved'])
 })

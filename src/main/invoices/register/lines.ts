@@ -1,12 +1,14 @@
+import { BANK_CHECK_TAG } from '../../../shared/invoices/bank-defaults.ts'
 import type { RegisterImportCounts } from '../../../shared/invoices/intake.ts'
 import { validateInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
 import { roundMoney } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
-import { cellValue, excelCellToValue, type Workbook } from '../../workbooks/index.ts'
-import { detectInvoiceWorkbookSheet, type RegisterSheet, sheetsNamedAsRegister } from './sheet.ts'
+import { cellValue, excelCellToValue, hasLostDigits, type Workbook } from '../../workbooks/index.ts'
+import { detectInvoiceWorkbookSheet, type RegisterColumn, type RegisterSheet, sheetsNamedAsRegister } from './sheet.ts'
 
 export interface RegisterLines extends Omit<RegisterImportCounts, 'importedCount'> {
   /** The invoices of the lines that can be imported. */
@@ -39,16 +41,18 @@ export function extractInvoiceWorkbookRows(workbook: Workbook): RegisterLines {
 }
 
 function takeLine(lines: RegisterLines, register: RegisterSheet, row: number) {
-  const { pay_amount: amountText, invoice_date: _, ...texts } = textsOfLine(register, row)
-  const amount = readAmount(amountText)
+  const { pay_amount: _amount, invoice_date: _date, ...texts } = textsOfLine(register, row)
+  const amount = readAmount(valueAt(register, row, 'pay_amount'))
   if (amount === undefined && !Object.keys(texts).length) return
   if (!texts.payee_name || !texts.reimbursement_subject || !(amount && amount > 0)) {
     lines.skippedCount += 1
     return
   }
-  const date = validateInvoiceDate(dateOfLine(register, row), now())
+  const date = validateInvoiceDate(valueAt(register, row, 'invoice_date'), now())
   if (date.ok) {
-    lines.rows.push({ ...texts, pay_amount: amount, invoice_date: date.value, ...FROM_REGISTER })
+    const line = { ...texts, pay_amount: amount, invoice_date: date.value, ...FROM_REGISTER }
+    const isAccountLost = hasLostDigits(valueAt(register, row, 'payee_account'), null)
+    lines.rows.push(isAccountLost ? withoutAccount(line) : line)
     return
   }
   lines.skippedCount += 1
@@ -67,13 +71,23 @@ function textsOfLine({ sheet, headerMap }: RegisterSheet, row: number): Record<s
   return withoutEmptyMembers(Object.fromEntries(texts))
 }
 
-/** The reader gives a date cell's day in UTC, so it goes on as text and no time zone can shift it. */
-function dateOfLine({ sheet, headerMap }: RegisterSheet, row: number) {
-  return excelCellToValue(cellValue(sheet, row, headerMap.get('invoice_date') ?? -1))
+/**
+ * What the cell holds, whatever it shows: a format may hide the cents or add 元. The reader gives a
+ * date cell's day in UTC, so that goes on as text and no time zone can shift it.
+ */
+function valueAt({ sheet, headerMap }: RegisterSheet, row: number, column: RegisterColumn) {
+  return excelCellToValue(cellValue(sheet, row, headerMap.get(column) ?? -1))
+}
+
+/** For an account that was typed as a number, of which Excel keeps 15 digits. */
+function withoutAccount({ payee_account, ...line }: TableRow): TableRow {
+  const notes = `${BANK_CHECK_TAG} 登记表里的账号按数字保存，末几位已丢失（${payee_account}），没有采用`
+  return { ...line, notes }
 }
 
 /** Accountants write a negative amount in brackets, with the ¥ inside or before them. */
-function readAmount(text = ''): number | undefined {
+function readAmount(value: unknown): number | undefined {
+  const text = toTrimmedText(value)
   const number = readNumber(text.replace(/[￥¥,，\s（()）]/g, ''))
   if (number === undefined) return undefined
   return /^[￥¥\s]*[（(].*[)）]$/s.test(text) ? -roundMoney(number) : roundMoney(number)

@@ -62,6 +62,20 @@ test('good lines become invoices, filled from the dictionaries; the others are c
   )
 })
 
+test('an amount counts as the cell holds it, and an account that lost digits is not taken', async () => {
+  const lines = [
+    ['陶一', '办公费', { t: 'n' as const, v: 1234.56, z: '#,##0' }, 20250305, 622202123456789],
+    ['陶一', '办公费', { t: 'n' as const, v: 88, z: '0.00"元"' }, 20250305, 6.2e18],
+  ]
+  await scan('格式.xlsx', registerBytes(lines, [...REGISTER_HEADER, '账号']))
+  const [first, second] = await invoicesOf('陶一')
+  assert.deepEqual(
+    [first.pay_amount, first.payee_account, second.pay_amount, second.payee_account],
+    [1234.56, '622202123456789', 88, null],
+  )
+  assert.match(second.notes, /^\[银行账号需核对\].*末几位已丢失/)
+})
+
 const refused: [header: string[], reason: RegExp][] = [
   [REGISTER_HEADER, /^识别到发票登记表，但 1 行的开票日期为空或写错，没有可导入的数据行$/],
   [REGISTER_HEADER.slice(0, 3), /^“发票登记”缺少「开票日期」列/],
