@@ -3,9 +3,12 @@ import type { ArchiveNameParts } from './intake.ts'
 export const IMAGE_INVOICE_EXTENSIONS = ['.jpg', '.jpeg', '.png', '.bmp', '.webp', '.tif', '.tiff']
 export const INVOICE_FILE_EXTENSIONS = [...IMAGE_INVOICE_EXTENSIONS, '.pdf', '.ofd']
 
+/** A viewer that knows `view` fits the page to its width, so that number and total are in sight. */
+const PDF_VIEWER_SETTINGS = '#pagemode=none&navpanes=0&zoom=100&view=FitH'
+
 /** The address under which a page can show a file of the business folders. */
 export function safeFileUrl(filePath: string): string {
-  const viewerSettings = /\.pdf$/i.test(filePath) ? '#pagemode=none&navpanes=0&zoom=100' : ''
+  const viewerSettings = /\.pdf$/i.test(filePath) ? PDF_VIEWER_SETTINGS : ''
   return `safe-file://local/file?p=${encodeURIComponent(filePath)}${viewerSettings}`
 }
 

@@ -9,6 +9,7 @@ import {
   inventInvoice,
   PNG_BYTES,
   pdfBytes,
+  registerBytes,
 } from '../../../tests/support/invoice-files.ts'
 import { askReimbursement, sampleInvoice } from '../../../tests/support/invoices.ts'
 import type { StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
@@ -165,6 +166,22 @@ test('a file that cannot be deleted stays in the list with the reason', async ()
   await remove.click()
   await see('已删除: 模糊.png')
   assert.deepEqual(await ask('invoice:getPendingFiles'), [])
+})
+
+test('a replaced file is read anew, and skipped register lines are told', async () => {
+  await page.reload()
+  const filePath = await dropInvoiceFile(app, '扫描.pdf', '')
+  await ask('invoice:savePendingFileState', { filePath, parsedData: { seller_name: '旧' } })
+  writeFileSync(filePath, pdfBytes(inventInvoice(6)))
+  await openPage()
+  await see(inventInvoice(6).seller)
+
+  const lines = [
+    ['庚', '办公费', 5, 20240301],
+    ['庚', '', 6, 20240301],
+  ]
+  await dropInvoiceFile(app, '登记.xlsx', registerBytes(lines))
+  await see('另有 1 行因缺少收款人、记账科目或大于零的金额未导入。')
 })
 
 test('the batch entry stores the rows it can and keeps a refused one', async () => {

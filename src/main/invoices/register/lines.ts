@@ -8,7 +8,12 @@ import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits, type Workbook } from '../../workbooks/index.ts'
-import { detectInvoiceWorkbookSheet, type RegisterColumn, type RegisterSheet, sheetsNamedAsRegister } from './sheet.ts'
+import {
+  detectInvoiceWorkbookSheet,
+  type RegisterColumn,
+  type RegisterSheet,
+  sheetsNamedAsRegister,
+} from './sheet.ts'
 
 export interface RegisterLines extends Omit<RegisterImportCounts, 'importedCount'> {
   /** The invoices of the lines that can be imported. */

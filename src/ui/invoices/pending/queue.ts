@@ -18,7 +18,7 @@ import type { PendingFileEntry, PendingInvoiceFiles } from './files.ts'
 /** A stored result of these kinds may come out differently now; any other is the user's to handle. */
 const RETRIED_STATUSES = ['AUTO_LOCAL_VERIFIED', 'PENDING_PAYEE']
 const SUMMARY_DELAY_MS = 1500
-const DATE_ISSUES_SHOWN_MS = 10_000
+const SKIPPED_LINES_SHOWN_MS = 10_000
 const NAMED_DATE_ISSUES = 5
 
 /** Listens for as long as the calling component lives. */
@@ -41,7 +41,8 @@ export function useRecognitionQueue(register: InvoiceRegister, pending: PendingI
     const files = scan.data.map((file): PendingFileEntry => {
       const record = unclaimed.get(file.path)
       unclaimed.delete(file.path)
-      return { ...record, ...file }
+      // The record may be that of an earlier file of this name.
+      return record?.size === file.size ? { ...record, ...file } : file
     })
     const missing = [...unclaimed.values()].map((record) => ({ ...record, missing: true }))
     pending.setPendingFiles([...missing, ...files])
@@ -132,15 +133,22 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
   if (result.status === 'excel-skipped')
     return showToast('warning', result.reason || '表格未导入：未找到可导入的发票登记数据')
 
-  const { sheetName, importedCount, missingDateCount, dateIssues } = result
+  const { sheetName, importedCount, skippedCount, missingDateCount, dateIssues } = result
   showToast(
     'success',
     `已从${sheetName ? `“${sheetName}”` : '表格'}导入 ${importedCount} 条发票登记`,
   )
+  const incompleteCount = skippedCount - missingDateCount
+  if (incompleteCount)
+    showToast(
+      'warning',
+      `另有 ${incompleteCount} 行因缺少收款人、记账科目或大于零的金额未导入。`,
+      SKIPPED_LINES_SHOWN_MS,
+    )
   if (!missingDateCount) return
   const lines = dateIssues
     .slice(0, NAMED_DATE_ISSUES)
     .map(({ rowNumber, message }) => `第 ${rowNumber} 行：${message}`)
   const heading = `其中 ${missingDateCount} 行因开票日期为空或写错未导入。`
-  showToast('warning', [heading, ...lines].join('\n'), DATE_ISSUES_SHOWN_MS)
+  showToast('warning', [heading, ...lines].join('\n'), SKIPPED_LINES_SHOWN_MS)
 }
