@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict'
 import path from 'node:path'
-import { after, test } from 'node:test'
+import { after, mock, test } from 'node:test'
 import { openBusiness } from '../../../tests/support/business.ts'
 import { inventSchool, storeSchool } from '../../../tests/support/school.ts'
 import { newPivotConfig, type PivotConfig, type PivotFilter } from '../../shared/reports/pivot.ts'
-import { setNow } from '../app/clock.ts'
 import { readExternalWorkbook } from '../workbooks/index.ts'
 import { listPivotConfigs, removePivotConfig, savePivotConfig } from './pivot-configs.ts'
 import { exportPivotResult } from './pivot-export.ts'
@@ -14,7 +13,7 @@ import { drillStatReport, exportStatReport, runStatReport } from './statistics.t
 const business = await openBusiness()
 const { db } = business
 after(() => business.close())
-setNow(new Date('2025-03-09T08:05:07'))
+mock.timers.enable({ apis: ['Date'], now: new Date('2025-03-09T08:05:07') })
 // In service, with their years: 12, 15 and 16. One is retired, with 37.
 storeSchool(db, inventSchool(5))
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { after, test } from 'node:test'
+import { after, mock, test } from 'node:test'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { askReimbursement } from '../../../../tests/support/invoices.ts'
 
