@@ -4,15 +4,9 @@ import { IPC_POLICIES } from '../../shared/requests/index.ts'
 import { listServedChannels } from '../app/requests/frame.ts'
 import { registerAppIpc } from './ipc.ts'
 
-/** Whoever builds an area takes its requests off this list. */
-const NOT_SERVED_YET: Record<string, string[]> = {}
-
-test('every request is answered or known to come later', () => {
+test('every request is answered', () => {
   registerAppIpc()
-  const later = Object.entries(NOT_SERVED_YET).flatMap(([area, names]) =>
-    names.map((name) => `${area}:${name}`),
-  )
-  assert.deepEqual([...listServedChannels(), ...later].sort(), [...IPC_POLICIES.keys()].sort())
+  assert.deepEqual(listServedChannels().sort(), [...IPC_POLICIES.keys()].sort())
 })
 
 test('the rights of all requests add up', () => {

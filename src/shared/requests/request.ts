@@ -14,9 +14,6 @@ export interface IpcPolicy {
 // biome-ignore lint/suspicious/noExplicitAny: any signature of a request must fit here
 type Signature = (...values: any[]) => unknown
 
-/** A request whose area is not built yet; its signature comes with the area. */
-export type LaterRequest = Signature
-
 /**
  * One request the pages can make of the core: `Method` is what a page calls, `Handler` what the
  * core answers with. They differ only where `toArguments` reshapes what the page gave.

@@ -39,7 +39,7 @@ export async function answerRequest(
   const { module, action, audit, isOutsideOperations } = await gateIpcCall(sender, channel)
   checkDevIsolatedCall(channel, values)
   const handler = handlers.get(channel)
-  if (!handler) throw new Error('这项功能尚未提供')
+  if (!handler) throw new Error(`接口没有登记处理程序：${channel}`)
 
   // An embedded view's pictures, input and scripts are no business of the log.
   if (isOutsideOperations && !audit) return handler(...values)
