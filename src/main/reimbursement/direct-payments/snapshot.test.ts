@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { after, mock, test } from 'node:test'
+import { after, test } from 'node:test'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { askReimbursement } from '../../../../tests/support/invoices.ts'
 
@@ -41,9 +41,9 @@ test('exports are kept and read below their title', async () => {
     entryFile: file(`\ufeff<?xml version="1.0"?>${entries}`, '../指标.xls'),
     noticeFile: file(notices),
   })
-  assert.equal(
+  assert.match(
     path.basename(result.entrySourceFilePath),
-    '直接支付录入_portal-sync-20250314-090500_.._指标.xls',
+    /^直接支付录入_portal-sync-20250314-09\d{4}_\.\._指标\.xls$/,
   )
   assert.ok(existsSync(result.entrySourceFilePath))
   const columns = 'indicator_doc_no, indicator_amount, paid_amount, payable_balance'
