@@ -13,6 +13,7 @@ import { writeAssessmentFile, writeHousingAccounts } from '../../tests/support/a
 import { sampleCapture, startCaptureCloud } from '../../tests/support/capture-cloud.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { writeInvoiceFiles } from '../../tests/support/invoice-files.ts'
+import { startTestPortal } from '../../tests/support/portal/index.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
 import { inventSchoolHiredStaff, storeSchoolHiredMonth } from '../../tests/support/school-hired.ts'
 import { writeSourceFiles } from '../../tests/support/source-files.ts'
@@ -30,6 +31,7 @@ const today = new Date()
 const school = inventSchool(120, { year: today.getFullYear(), month: today.getMonth() + 1 })
 // After a restore the program starts again, and finds its data.
 if (!existsSync(getDatabasePath())) await furnishDrive()
+process.env.PAYROLL_PORTAL_HOST ??= (await startTestPortal(school)).host
 await serveTravelRegistrations()
 await servePhoneCaptures()
 await startProgram(shell)
