@@ -1,6 +1,6 @@
 /** The core process of the demo: the real shell, but with the demo's drive and a desktop on it. */
 
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { getDatabasePath, transact, useSchemaSteps } from '../../src/main/app/database/index.ts'
 import { useShell } from '../../src/main/app/environment.ts'
 import { ensureBusinessFolders, importFolderPath } from '../../src/main/app/instance/index.ts'
@@ -11,6 +11,11 @@ import { payrollPeriodKey, previousPayrollPeriod } from '../../src/shared/period
 import { createShell } from '../../src/shell/index.ts'
 import { writeAssessmentFile, writeHousingAccounts } from '../../tests/support/adjustment-files.ts'
 import { sampleCapture, startCaptureCloud } from '../../tests/support/capture-cloud.ts'
+import {
+  pensionExportBytes,
+  salaryBriefBytes,
+  townshipRows,
+} from '../../tests/support/corrections.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { writeInvoiceFiles } from '../../tests/support/invoice-files.ts'
 import { startTestPortal } from '../../tests/support/portal/index.ts'
@@ -42,10 +47,13 @@ async function furnishDrive() {
   writeSourceFiles(importFolderPath(), school)
   writeHousingAccounts(importFolderPath(), school)
   writeAssessmentFile(`${drive}/desktop`, school)
+  writeFileSync(`${drive}/desktop/工资简表.xlsx`, salaryBriefBytes(school))
+  writeFileSync(`${drive}/desktop/人员明细导出.xlsx`, pensionExportBytes(school, 3180))
   await writeInvoiceFiles(importFolderPath())
-  // The two months from which the performance pay is worked out.
+  // The two months from which the performance pay is worked out; the housing subsidy needs December.
   const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))
   await transact((db) => storeSealedMonths(db, school.people.length, lastYear))
+  school.rows.乡镇补贴 = townshipRows(school)
   await transact((db) => storeSchool(db, school))
   const lastMonth = payrollPeriodKey(previousPayrollPeriod(school.period))
   await transact((db) => storeSchoolHiredMonth(db, lastMonth, inventSchoolHiredStaff(12)))

@@ -1,5 +1,6 @@
-/** The two workbooks from which the invented school's pay is corrected. */
+/** The two workbooks and the table from which the invented school's pay is corrected. */
 
+import type { Row } from '../../src/main/app/database/index.ts'
 import type { School } from './school.ts'
 import { workbookBytes } from './workbooks.ts'
 
@@ -20,6 +21,28 @@ export function salaryBriefBytes({ people, period }: School): Buffer {
   return workbookBytes({
     简表: [[`工资简表（截止：${period.year}.${period.month}）`], BRIEF_HEADERS, ...rows],
   })
+}
+
+/** Everybody in service is due the 400 that they are paid, but every fifteenth has reached 450. */
+export function townshipRows({ people, period, unit }: School): Row[] {
+  return people
+    .filter(({ table }) => table === '在职工资')
+    .map(({ name, idCard }, index) => {
+      const firstYear = Number(idCard.slice(6, 10)) + 23
+      const isRaised = index % 15 === 4
+      return {
+        序号: index + 1,
+        单位: unit.unitFullName,
+        姓名: name,
+        身份证号: idCard,
+        工作时间: `${firstYear}.08`,
+        工龄: period.year - firstYear,
+        乡镇工作年限: isRaised ? 10 : 1 + (index % 9),
+        原标准: 400,
+        新标准: isRaised ? 450 : 400,
+        执行时间: `${period.year}.01`,
+      }
+    })
 }
 
 /** Every retiree has this basic pension, and a supplement that does not count. */

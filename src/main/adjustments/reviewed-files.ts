@@ -21,14 +21,24 @@ const OUTPUT_REFUSALS = { unreadable: '生成文件校验失败', taken: '输出
 export async function captureFiles(paths: readonly string[]): Promise<Map<string, Buffer>> {
   const captured = new Map<string, Buffer>()
   for (const file of new Set(paths))
-    try {
+    await readChosenFile(file, async () => {
       await assertFileWithinImportLimit(guardDevIsolatedPath(file), 'Excel 文件')
       captured.set(file, await readFile(file))
-    } catch (cause) {
-      if (!(cause as NodeJS.ErrnoException).code) throw cause
-      throw new Error(`文件“${file}”无法读取，请确认该文件还在、没有被占用，然后重试`, { cause })
-    }
+    })
   return captured
+}
+
+/** It may have been moved since it was chosen, which the system would say in English. */
+export async function readChosenFile<Content>(
+  file: string,
+  read: (file: string) => Promise<Content>,
+): Promise<Content> {
+  try {
+    return await read(file)
+  } catch (cause) {
+    if (!(cause as NodeJS.ErrnoException).code) throw cause
+    throw new Error(`文件“${file}”无法读取，请确认该文件还在、没有被占用，然后重试`, { cause })
+  }
 }
 
 export function digestsOfBytes(captured: ReadonlyMap<string, Buffer>): FileDigests {

@@ -1,4 +1,3 @@
-import { formatMoneyZh } from '../../shared/money.ts'
 import type { LongTableColumn } from '../kit/index.ts'
 
 export interface ReviewColumn<Row> extends LongTableColumn {
@@ -6,10 +5,6 @@ export interface ReviewColumn<Row> extends LongTableColumn {
   text?(row: Row): string
 }
 
-export function amountColumn<Key extends string>(
-  key: Key,
-  title: string,
-  width = 92,
-): ReviewColumn<Record<Key, number>> {
-  return { key, title, width, align: 'right', text: (row) => formatMoneyZh(row[key]) }
+export function amountColumn(key: string, title: string, width = 92): LongTableColumn {
+  return { key, title, width, isAmount: true }
 }

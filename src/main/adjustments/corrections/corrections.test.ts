@@ -156,6 +156,16 @@ test('a retiree gets a fifth of last December and the pension, rounded up', asyn
   }
   assert.equal((await planFor(0)).skipped[0].reason, '基本养老金为「0」，无法核算，请人工核实')
 
+  const starred = workbookBytes({
+    明细: [
+      ['人员明细'],
+      ['*姓名', '*证件号码', '＊待遇标准'],
+      ['李建芳', school.people[1].idCard, { t: 'n', v: 3300.4, z: '0' }],
+    ],
+  })
+  assert.equal((await previewRetireeHousingPlan(fileOf(starred))).changes[0].target, 701)
+  await assert.rejects(previewRetireeHousingPlan(path.join(business.root, '无.xls')), /无法读取/)
+
   const stale = await planFor(3000)
   const { filePath, changes } = await planFor(3300)
   assert.equal((await applyRetireeHousingChanges(filePath, keysOf(stale.changes))).updatedRows, 0)

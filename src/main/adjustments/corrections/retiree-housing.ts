@@ -21,6 +21,7 @@ import { loadHistoryRetiredHousing } from '../../payroll/write-back/index.ts'
 import { getWorksheetByName } from '../../worksheets/definitions/index.ts'
 import { readWorksheetRowsFromWorkbookFile } from '../../worksheets/import/index.ts'
 import { detectCurrentSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
+import { readChosenFile } from '../reviewed-files.ts'
 import { applyLoggedWorksheetUpdates } from './logged-updates.ts'
 import { exportList, readWorksheetRows } from './tables.ts'
 
@@ -115,9 +116,11 @@ async function readPensionExport(filePath: string): Promise<PensionExport> {
   if (!/\.xlsx?$/i.test(filePath))
     throw new Error('请选择人员明细导出的 Excel 文件（.xls / .xlsx）')
   const worksheet = getWorksheetByName('人员明细导出')
-  return parsePensionExport(
-    await readWorksheetRowsFromWorkbookFile(filePath, worksheet, { allowUnknownHeaders: true }),
+  const options = { allowUnknownHeaders: true, allowStarredHeaders: true }
+  const rows = await readChosenFile(filePath, () =>
+    readWorksheetRowsFromWorkbookFile(filePath, worksheet, options),
   )
+  return parsePensionExport(rows)
 }
 
 function exportRetireeHousingDetail(

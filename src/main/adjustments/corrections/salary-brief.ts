@@ -19,6 +19,7 @@ import { type Connection, getDatabase, transact } from '../../app/database/index
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { cellValue, readExternalWorkbook } from '../../workbooks/index.ts'
 import { detectCurrentSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
+import { readChosenFile } from '../reviewed-files.ts'
 import { applyLoggedWorksheetUpdates, type LoggedWorksheetUpdate } from './logged-updates.ts'
 import { exportList, readWorksheetRows } from './tables.ts'
 
@@ -133,7 +134,7 @@ function validateSalaryBriefRequest(request?: SalaryBriefRequest): CheckedReques
 }
 
 async function readSalaryBriefFile(filePath: string): Promise<SalaryBrief> {
-  const [sheet] = (await readExternalWorkbook(filePath)).sheets
+  const [sheet] = (await readChosenFile(filePath, readExternalWorkbook)).sheets
   if (!sheet) throw new Error('调资简表是空的')
   const rows = sheet.rows.map((cells, row) =>
     cells.map((_, column) => cellValue(sheet, row, column)),

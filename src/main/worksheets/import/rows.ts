@@ -22,9 +22,10 @@ import { sameImportValue } from './values.ts'
 export async function readWorksheetRowsFromWorkbookFile(
   filePath: string,
   worksheet: WorksheetDefinition,
-  { allowUnknownHeaders = false } = {},
+  { allowUnknownHeaders = false, allowStarredHeaders = false } = {},
 ): Promise<FileRow[]> {
-  const sheet = selectImportSheet(await readExternalWorkbook(filePath), worksheet)
+  const found = selectImportSheet(await readExternalWorkbook(filePath), worksheet)
+  const sheet = allowStarredHeaders ? withoutHeaderStars(found, worksheet) : found
   const layout = findSpecialLayout(worksheet.name)
   return layout && sheetHasLayoutTitle(sheet, layout)
     ? readSpecialLayoutRows(sheet, worksheet, layout)
@@ -46,6 +47,16 @@ export function cellUnder(row: FileRow, fieldName: string): FileCell {
 
 export function findHeader(headers: readonly string[], fieldName: string): string | undefined {
   return headers.find((header) => headerKey(header) === fieldName)
+}
+
+/** An office's form marks its required columns, as in "*证件号码". */
+function withoutHeaderStars(sheet: WorkbookSheet, worksheet: WorksheetDefinition): WorkbookSheet {
+  const fields = importColumnMap(worksheet)
+  const unstarred = (cell: string | null) => {
+    const plain = cell?.replace(/[*＊]/g, '')
+    return plain && plain !== cell && fields.has(headerKey(plain)) ? plain : cell
+  }
+  return { ...sheet, rows: sheet.rows.map((cells) => cells.map(unstarred)) }
 }
 
 function readGenericSheetRows(
