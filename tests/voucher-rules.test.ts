@@ -59,6 +59,7 @@ async function generate(): Promise<string> {
 async function openBills() {
   waiting.bills = inventBills()
   await openWork(BILLS_PAGE, GENERATE_BUTTON)
+  await gridShows(waiting.bills.length)
 }
 
 const gridShows = (count: number) =>
@@ -82,6 +83,9 @@ test('what cannot be read becomes a finding, and an ended login says so', async 
   assert.match(await view.run(february), /2月 记账-1读取失败：HTTP 500.*HTTP 503.*余额表本期发生/s)
 
   portal.behave()
+  portal.misbehave('loadPayVoucherNote', { answer: { status_code: '9999', reason: '无权访问' } })
+  assert.match(await check(), /入账通知书接口读取失败：无权访问/)
+
   portal.misbehave('loadVoucherPageisQuery', { answer: 'login-page' })
   await openWork(VOUCHER_PAGE, CHECK_BUTTON)
   assert.match(await check(), /接口返回了页面，请确认一体化登录状态/)

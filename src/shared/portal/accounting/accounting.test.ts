@@ -180,3 +180,9 @@ test('asset invoices are looked for in the books', () => {
     assert.equal(checkFixedAssetLedger(lastMonth, invoices, books).summary.status, status)
   }
 })
+
+test('asset invoices that could not be read do not pass for none', () => {
+  const { summary } = checkFixedAssetLedger(2, undefined, { lines: [], failedVoucherCount: 0 })
+  assert.equal(summary.status, 'unverifiable')
+  assert.match(summary.text, /暂无法核验（没有读取到已报销的发票）/)
+})

@@ -11,6 +11,8 @@ import type { CheckedVoucherDetail } from './vouchers.ts'
 
 const TITLE = '固定资产入账核验'
 const MOST_NAMED_INVOICES = 8
+const WITHOUT_INVOICES =
+  '暂无法核验（没有读取到已报销的发票）。请用有报账权限的账号登录本系统，刷新一体化页面后重新检查'
 
 export type AssetInvoice = Pick<
   AccountingCheckData['assetCandidates'][number],
@@ -26,13 +28,16 @@ export interface FixedAssetLedgerSummary {
   failedVoucherCount: number
 }
 
-/** `books` holds what was read of the months from January to `lastMonth`. */
+/**
+ * `books` holds what was read of the months from January to `lastMonth`. There are no `candidates`
+ * when our invoices could not be read.
+ */
 export function checkFixedAssetLedger(
   lastMonth: number,
-  candidates: readonly AssetInvoice[],
+  candidates: readonly AssetInvoice[] | undefined,
   books: { lines: CheckedVoucherDetail[]; failedVoucherCount: number },
 ): { summary: FixedAssetLedgerSummary; finding?: AccountingCheckIssue } {
-  const invoices = candidates.filter(({ reimbursementDate }) => {
+  const invoices = (candidates ?? []).filter(({ reimbursementDate }) => {
     const month = monthOf(reimbursementDate)
     return month >= 1 && month <= lastMonth
   })
@@ -54,6 +59,7 @@ export function checkFixedAssetLedger(
   const gap = `差额 ${money(assetTotal - voucherTotal)} 元`
   const failures = `有 ${failedVoucherCount} 张凭证读取失败`
 
+  if (!candidates) return { summary: summary('unverifiable', WITHOUT_INVOICES) }
   if (!invoices.length)
     return { summary: summary('none', `${months}无已报销的办公设备购置类发票，无需核验`) }
   if (!exceeds(assetTotal - voucherTotal, CENT))

@@ -20,6 +20,7 @@ import { type CheckedVoucher, fallbackVoucher, voucherTitle } from './vouchers.t
 
 export interface VoucherCheckerOptions extends FunctionCodes {
   ruleLibrary: VoucherCheckRuleLibrary
+  /** Absent when it could not be read, as by a user without the reimbursement side. */
   accountingCheckData?: { assetCandidates: AssetInvoice[] }
 }
 
@@ -71,7 +72,7 @@ export async function checkClosedPeriodsAccounting(run: Run): Promise<Accounting
   const vouchers = months.flatMap((month) => month.vouchers)
   const { summary, finding } = checkFixedAssetLedger(
     lastMonth,
-    run.options.accountingCheckData?.assetCandidates ?? [],
+    run.options.accountingCheckData?.assetCandidates,
     {
       lines: linesOf(months),
       failedVoucherCount: vouchers.filter(({ voucher }) => !voucher.details.length).length,

@@ -4,7 +4,7 @@ import type { PortalRow } from '../fields.ts'
 import { normalizeAutoVoucherGenerateRules } from '../rules/generation-rules.ts'
 import { buildGroups } from './groups.ts'
 import { filterRefundPaymentRows, refundLine } from './refunds.ts'
-import { applyVoucherMutations, renderSummary } from './vouchers.ts'
+import { applyVoucherMutations, completeExpenseEco, renderSummary } from './vouchers.ts'
 
 const payment = { pay_amt: 120, payee_acct_no: '62-01', payee_name: '印刷厂', pro_name: '公用经费' }
 const refund = { ...payment, pay_amt: '(￥120.00)', payee_acct_no: '6201', use_des: '退款' }
@@ -71,6 +71,26 @@ test('the rules choose and classify the bills', () => {
   assert.equal(grouped(excluding(1)), '')
   assert.equal(grouped({ id: 'R-SECURITY-30209', enabled: false }), '30299:a 30201:b 30209:c')
   assert.equal(bills[0].exp_eco_code, '30299')
+})
+
+test('a rule without an id never leaves the id of the old classification', () => {
+  const actions = [{ type: 'include' }, { type: 'setExpenseEco', code: '30213', name: '维修费' }]
+  const { rules } = normalizeAutoVoucherGenerateRules({ rules: [{ actions }] }, new Date())
+  const office = { exp_eco_code: '30201', exp_eco_id: '16' }
+  const repair = { exp_eco_code: '30213', exp_eco_id: '28' }
+  const cases: [bills: PortalRow[], generated: PortalRow[], sent: string, saved: string][] = [
+    [[office], [office], '', ''],
+    [[office], [office, repair], '', '28,28'],
+    [[office, repair], [office], ',28', '28'],
+  ]
+  const idsOf = (rows: unknown) => (rows as PortalRow[]).map((row) => row.exp_eco_id).join()
+  for (const [bills, details, sent, saved] of cases) {
+    const [group] = buildGroups(bills, rules)
+    const expenseEco = completeExpenseEco(group.expenseEco, [{ details }])
+    const changes = { expenseEco, summary: '支付', attachmentCount: 1 }
+    const [voucher] = applyVoucherMutations([{ details }], changes)
+    assert.deepEqual([idsOf(group.bills), idsOf(voucher.details)], [sent, saved])
+  }
 })
 
 test('a summary is worded by its template', () => {

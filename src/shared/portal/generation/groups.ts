@@ -26,6 +26,7 @@ export function buildGroups(
     const expenseEco = expenseEcoOf(bill)
     if (!isTakenIn || !expenseEco.code) continue
     const group = groups.get(expenseEco.code) ?? { expenseEco, bills: [], ruleIds: [] }
+    group.expenseEco.id ||= expenseEco.id
     group.bills.push(bill)
     group.ruleIds = distinct([...group.ruleIds, ...ruleIds])
     groups.set(expenseEco.code, group)
@@ -42,7 +43,7 @@ function applyRules(row: PortalRow, rules: readonly AutoVoucherGenerateRule[]) {
     if (!enabled || !conditions.every((condition) => holds(condition, bill))) continue
     ruleIds.push(id)
     for (const action of actions)
-      if (action.type === 'setExpenseEco') Object.assign(bill, classifiedAs(action))
+      if (action.type === 'setExpenseEco') Object.assign(bill, reclassified(bill, action))
       else verdicts.add(action.type)
   }
   return { bill, ruleIds, isTakenIn: verdicts.has('include') && !verdicts.has('exclude') }
@@ -65,14 +66,16 @@ function holds({ field, operator, value }: RuleCondition, bill: PortalRow): bool
   }
 }
 
-function classifiedAs({ code, name, id }: ExpenseEco): PortalRow {
+/** Without an id of the rule's, the bill keeps its own only if that still names the same code. */
+function reclassified(bill: PortalRow, { code, name, id }: ExpenseEco): PortalRow {
+  const keepsCode = expenseEcoOf(bill).code === code
   return {
     exp_eco_code: code,
     exp_eco_defCode: code,
     dep_bgt_eco_code: code,
     exp_eco_name: name,
     dep_bgt_eco_name: name,
-    ...(id && { exp_eco_id: id }),
+    exp_eco_id: id || (keepsCode ? bill.exp_eco_id : undefined),
     __autoExpenseEcoCode: code,
     __autoExpenseEcoName: name,
     __autoExpenseEcoId: id,

@@ -1,7 +1,7 @@
 /** What we change in the vouchers that the portal generates. All else goes back as it came. */
 
 import { isRecord } from '../../json.ts'
-import { firstAmount, firstText, type PortalRow } from '../fields.ts'
+import { firstAmount, firstCode, firstText, type PortalRow } from '../fields.ts'
 import type { ExpenseEco } from '../rules/generation-rules.ts'
 
 /** The kinds of subject in a voucher's order: costs, income, budget expenses, budget income. */
@@ -12,9 +12,10 @@ const LINE_ORDER = [
   { kind: '6', usualAmount: creditOf },
 ]
 
-/** Fills in what the bills left open from the first budget expense line. */
+/** Fills in what the bills left open from the first budget expense line of their code. */
 export function completeExpenseEco(own: ExpenseEco, vouchers: readonly PortalRow[]): ExpenseEco {
-  const line = vouchers.flatMap(linesOf).find(isBudgetExpense) ?? {}
+  const expenses = vouchers.flatMap(linesOf).filter(isBudgetExpense)
+  const line = expenses.find((expense) => !hasOtherCode(expense, own.code)) ?? {}
   return {
     code: own.code,
     name: own.name || firstText(line, 'exp_eco_name', 'exp_eco_code_name'),
@@ -41,12 +42,13 @@ export function applyVoucherMutations(
 ): PortalRow[] {
   const { code, name, id } = group.expenseEco
   const summaries = { summary: group.summary, assistant_summary: group.summary }
-  const classification = {
+  const classification = (line: PortalRow) => ({
     exp_eco_code: code,
     exp_eco_defCode: code,
     exp_eco_name: name,
-    ...(id && { exp_eco_id: id }),
-  }
+    // The id of another classification would book the line under that one.
+    exp_eco_id: id || (hasOtherCode(line, code) ? undefined : line.exp_eco_id),
+  })
   return vouchers.map((voucher) => ({
     ...voucher,
     ...summaries,
@@ -61,7 +63,7 @@ export function applyVoucherMutations(
         tr_index: position,
         detail_id: position + 1,
         ...summaries,
-        ...(isBudgetExpense(line) && classification),
+        ...(isBudgetExpense(line) && classification(line)),
       })),
   }))
 }
@@ -87,6 +89,10 @@ function isBudgetExpense(line: PortalRow): boolean {
     firstText(line, 'subject_type') === '7' ||
     (line.money_type === 'debite' && debitOf(line) > 0)
   )
+}
+
+function hasOtherCode(line: PortalRow, code: string): boolean {
+  return ![code, ''].includes(firstCode(line, 'exp_eco_code', 'exp_eco_defCode'))
 }
 
 function debitOf(line: PortalRow): number {

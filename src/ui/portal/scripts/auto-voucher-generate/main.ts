@@ -3,7 +3,7 @@
 import type { AutoVoucherGenerateRuleLibrary } from '../../../../shared/portal/rules/generation-rules.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import { reachableDocuments } from '../common/frames.ts'
-import { isRunning, whileRunning } from '../common/running.ts'
+import { injectedFromTop, isRunning, whileRunning } from '../common/running.ts'
 import { createReporter } from '../common/status.ts'
 import { INSTALLED, installTool } from '../common/tool.ts'
 import { isVoucherGeneratedPage, placeButton } from './page.ts'
@@ -11,6 +11,7 @@ import { generateVouchers } from './run.ts'
 
 const MARKER = '[ruzezav-auto-voucher-generate]'
 const STATUS_ID = 'ruzezav-auto-voucher-generate-status'
+const RECORD = '__ruzezavAutoVoucherGenerate'
 const RUN_MARK = '__ruzezavAutoVoucherGenerateRun'
 
 interface Inputs {
@@ -20,10 +21,11 @@ interface Inputs {
 }
 
 export default function installAutoVoucherGenerate({ autoStart = false, ruleLibrary }: Inputs) {
-  function injectButtons() {
+  const version = `20260621-auto-voucher-generate-direct-pay-${ruleLibrary?.updatedAt ?? 'default'}`
+  const injectButtons = injectedFromTop(RECORD, version, () => {
     for (const page of reachableDocuments())
       placeButton(page, isRunning(RUN_MARK), () => startAutoGenerate(page))
-  }
+  })
 
   async function startAutoGenerate(page = findPage()) {
     if (isRunning(RUN_MARK)) {
@@ -37,13 +39,13 @@ export default function installAutoVoucherGenerate({ autoStart = false, ruleLibr
   }
 
   const tool = installTool({
-    recordGlobal: '__ruzezavAutoVoucherGenerate',
+    recordGlobal: RECORD,
     timerGlobal: '__ruzezavAutoVoucherGenerateTimer',
-    version: `20260621-auto-voucher-generate-direct-pay-${ruleLibrary?.updatedAt ?? 'default'}`,
+    version,
     intervalMs: 1200,
     hasTimerInTopFrameOnly: true,
     reinstalls: autoStart,
-    create: () => ({ injectButtons, startAutoGenerate }),
+    create: () => ({ injectButtons, injectButton: injectButtons, startAutoGenerate }),
   })
   return autoStart ? tool.startAutoGenerate() : INSTALLED
 }

@@ -12,6 +12,7 @@ import {
   voucherRowsOfMonth,
 } from '../../../../shared/portal/accounting/vouchers.ts'
 import type { PortalRow } from '../../../../shared/portal/fields.ts'
+import { fieldOf } from '../common/answers.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { postForm, postJson } from '../common/requests.ts'
 import { type BalanceBook, fetchBalanceRowsForPeriod } from './balance-book.ts'
@@ -77,10 +78,18 @@ async function fetchNotices(isRegistered: boolean) {
       postJson(`${NOTICES_PATH}?menuid=${MENU_IDS.paymentNotices}`, body, READ_LIMIT),
     )
     const rows = rowsOfAnswer(answer)
+    if (!rows.length) throwIfRefused(membersOf(answer))
     notices.push(...rows.map((row) => normalizePortalNotice(row, isRegistered)))
     const { dataCount } = membersOf(answer)
     const hasAll = typeof dataCount === 'number' && notices.length >= dataCount
     if (hasAll || rows.length < NOTICES_A_PAGE) break
   }
   return notices
+}
+
+/** A refusal must not pass for a year without refunds. */
+function throwIfRefused(answer: PortalRow) {
+  const code = fieldOf(answer, 'status_code')
+  if (code ? !['0000', '200'].includes(code) : answer.success === false)
+    throw new Error(fieldOf(answer, 'reason', 'message', 'msg') || code)
 }

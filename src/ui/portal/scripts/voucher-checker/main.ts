@@ -20,6 +20,7 @@ interface Checker {
   options: VoucherCheckerOptions
   state: Memory & { isRunning: boolean }
   injectButtons(): void
+  injectButton(): void
   startCheck(): Promise<void>
 }
 
@@ -33,7 +34,8 @@ export default function installSalaryVoucherChecker(options: VoucherCheckerOptio
     create: () => ({
       options,
       state: { capturedLists: [], balanceBook: { menuId: MENU_IDS.balanceBook }, isRunning: false },
-      injectButtons: () => injectControls(() => currentChecker().startCheck()),
+      injectButtons: injectButton,
+      injectButton,
       startCheck,
     }),
   })
@@ -48,6 +50,10 @@ export default function installSalaryVoucherChecker(options: VoucherCheckerOptio
 /** Buttons and the network observation outlive the version that made them. */
 function currentChecker() {
   return globalsOf(window).__salaryVoucherChecker as Checker
+}
+
+function injectButton() {
+  injectControls(() => currentChecker().startCheck())
 }
 
 async function startCheck() {
