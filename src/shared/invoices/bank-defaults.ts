@@ -57,8 +57,8 @@ function applyBankCandidates(row: ParsedInvoiceRow, candidates: readonly BankCan
   if (candidates.length === 1) {
     const [known] = candidates
     const differences = [
-      difference('开户行', bank, known.payee_bank),
-      difference('账号', account, known.payee_account),
+      describeBankDifference('开户行', bank, known.payee_bank),
+      describeBankDifference('账号', account, known.payee_account),
     ].filter(Boolean)
     if (differences.length) putNoteFirst(row, `${BANK_CHECK_TAG} ${differences.join('；')}`)
     else if (!bank && !account) {
@@ -74,7 +74,8 @@ function applyBankCandidates(row: ParsedInvoiceRow, candidates: readonly BankCan
     putNoteFirst(row, `[银行账号缺失] ${payee}无银行账号信息`)
 }
 
-function difference(label: string, printed: string, known: string | null | undefined): string {
+/** Empty unless the invoice and the dictionary both say something, and not the same. */
+export function describeBankDifference(label: string, printed: string, known?: string | null) {
   const differs = printed && known && printed !== known.trim()
   return differs ? `${label}不一致：发票"${printed}" vs 历史"${known}"` : ''
 }

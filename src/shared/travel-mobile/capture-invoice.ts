@@ -1,5 +1,6 @@
 /** The invoice that a capture becomes. */
 
+import { BANK_CHECK_TAG, describeBankDifference } from '../invoices/bank-defaults.ts'
 import {
   type AccountSubject,
   type BankAccount,
@@ -21,8 +22,8 @@ export interface CapturePayee {
 
 /** What the import has looked up and fetched for the capture. */
 export interface CaptureSurroundings {
-  /** The payee's first row in the dictionary. */
-  knownBank?: BankAccount
+  /** The payee's rows in the dictionary, oldest first. */
+  knownBanks: BankAccount[]
   subject?: AccountSubject
   attachments: CaptureAttachmentResult[]
   now: Date
@@ -42,12 +43,16 @@ export function settleCapturePayee(
 export function buildInvoiceFromCapture(
   capture: PendingCapture,
   choice: CaptureImportChoice,
-  { knownBank, subject, attachments, now }: CaptureSurroundings,
+  { knownBanks, subject, attachments, now }: CaptureSurroundings,
 ) {
   const payee = settleCapturePayee(capture, choice)
-  const given = givenBank(capture, choice, payee)
-  const bank = toTrimmedText(given.bank) || toTrimmedText(knownBank?.payee_bank)
-  const account = toTrimmedText(given.account) || toTrimmedText(knownBank?.payee_account)
+  const typed = { bank: choice.payeeBank, account: choice.payeeAccount }
+  const given = payee.type === 'advance' ? typed : printedBankOf(capture)
+  // Of a payee's several accounts, the one that the invoice names or that the page has shown.
+  const named = toTrimmedText(given.account || typed.account)
+  const known = knownBanks.find(({ payee_account }) => payee_account === named) ?? knownBanks.at(0)
+  const bank = toTrimmedText(given.bank) || toTrimmedText(known?.payee_bank)
+  const account = toTrimmedText(given.account) || toTrimmedText(known?.payee_account)
   const lacksBank = payee.name && !(bank && account)
   const isVerified = capture.verify_status === 'verified'
   return {
@@ -78,16 +83,16 @@ export function buildInvoiceFromCapture(
     notes: [
       ...payeeNotes(capture, choice, payee),
       ...(lacksBank ? [`[银行账号缺失] 收款人"${payee.name}"缺少开户行或账号。`] : []),
+      ...(payee.type === 'vendor' ? changedAccountNotes(account, knownBanks) : []),
       ...attachmentNotes(attachments),
     ].join('\n'),
   }
 }
 
 /** On an invoice issued for somebody else, the printed account is the tax office's. */
-function givenBank(capture: PendingCapture, choice: CaptureImportChoice, payee: CapturePayee) {
-  if (payee.type === 'advance') return { bank: choice.payeeBank, account: choice.payeeAccount }
+export function printedBankOf(capture: PendingCapture) {
   return capture.proxy_payee_name
-    ? {}
+    ? { bank: '', account: '' }
     : { bank: capture.seller_bank, account: capture.seller_account }
 }
 
@@ -126,6 +131,13 @@ function payeeNotes(capture: PendingCapture, choice: CaptureImportChoice, payee:
   if (choice.payeeType === 'advance') notes.push('[代付款] 未填写代付款，按直接支付的收款人入库。')
   if (payee.name !== seller) notes.push(`[代开发票] ${parties}`)
   return notes
+}
+
+/** The printed account replaces the dictionary's while nobody watches; only this keeps the old one. */
+function changedAccountNotes(account: string, knownBanks: BankAccount[]): string[] {
+  if (knownBanks.some(({ payee_account }) => toTrimmedText(payee_account) === account)) return []
+  const difference = describeBankDifference('账号', account, knownBanks[0]?.payee_account)
+  return difference ? [`${BANK_CHECK_TAG} ${difference}`] : []
 }
 
 function attachmentNotes(attachments: CaptureAttachmentResult[]): string[] {

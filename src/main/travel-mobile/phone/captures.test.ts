@@ -108,6 +108,29 @@ test('payee, bank, items and files of a capture', async () => {
   assert.equal((await core.sql('SELECT id FROM bank_account')).length, 3)
 })
 
+test('an account that replaces the known one is marked for checking', async () => {
+  await addBank('澄阜县云帆文具店', '6200000001')
+  cloud.captures = [sampleCapture(1, { verify_result: sellerBank('6200000009') })]
+  await ask('pull')
+  assert.deepEqual(await column('SELECT notes FROM invoice'), [
+    '[银行账号需核对] 账号不一致：发票"6200000009" vs 历史"6200000001"',
+  ])
+  assert.deepEqual(await column('SELECT payee_account FROM bank_account'), ['6200000009'])
+})
+
+for (const [shown, paid] of [
+  ['6202', '6202'],
+  ['6299', '6201'],
+])
+  test(`a direct payment that names ${shown} goes to the seller's own ${paid}`, async () => {
+    for (const account of ['6201', '6202']) await addBank('澄阜县云帆文具店', account)
+    cloud.captures = [sampleCapture(1, { status: 'buyer_mismatch' })]
+    await ask('pull')
+    await core.sql(`UPDATE mobile_invoice_captures SET status = 'pending', sync_state = 'pending'`)
+    await ask('importCapture', { captureId: 'c1', payeeType: 'vendor', payeeAccount: shown })
+    assert.deepEqual(await column('SELECT payee_account FROM invoice'), [paid])
+  })
+
 test('a failed insert leaves neither invoice nor files, and is tried again', async () => {
   await addBank('别的店', '6200000011')
   cloud.captures = [sampleCapture(1, { verify_result: sellerBank('6200000011') })]

@@ -139,7 +139,7 @@ function insertInvoice(
   const subject = db.get<AccountSubject>('SELECT * FROM account_subject WHERE name = ?', [
     capture.account_subject || null,
   ])
-  const surroundings = { knownBank: banks[0], subject, attachments, now: now() }
+  const surroundings = { knownBanks: banks, subject, attachments, now: now() }
   const invoice = buildInvoiceFromCapture(capture, choice, surroundings)
   const invoiceId = repos.invoice.insert(db, invoice)
   upsertBankAccountFromCapture(db, invoice, banks)

@@ -1,10 +1,16 @@
 /** A waiting capture together with the payee that the user chooses for it. */
 
 import type { BankMap } from '../../../shared/invoices/rows.ts'
+import { printedBankOf } from '../../../shared/travel-mobile/capture-invoice.ts'
 import { issuerOrSellerName } from '../../../shared/travel-mobile/capture-reading.ts'
 import type { CaptureImportChoice, PendingCapture } from '../../../shared/travel-mobile/captures.ts'
 
-export type CaptureEntry = PendingCapture & Required<Omit<CaptureImportChoice, 'captureId'>>
+export interface CaptureEntry
+  extends PendingCapture,
+    Required<Omit<CaptureImportChoice, 'captureId'>> {
+  /** The payee whose bank and account stand in the fields; empty while nobody is named. */
+  accountHolder: string
+}
 
 /** What was chosen in the `previous` entry survives a reload. */
 export function toCaptureEntry(
@@ -16,13 +22,19 @@ export function toCaptureEntry(
   const isVendorKnown = !capture.reimburser_name && banks.has(vendor)
   const payeeType = previous?.payeeType ?? (isVendorKnown ? 'vendor' : 'advance')
   const advancePayeeName = previous?.advancePayeeName || capture.reimburser_name || ''
-  const known = banks.get(payeeType === 'advance' ? advancePayeeName.trim() : vendor)
+  const isDirect = payeeType === 'vendor'
+  const accountHolder = isDirect ? vendor : (previous?.accountHolder ?? advancePayeeName)
+  const known = banks.get(accountHolder)
+  const given = isDirect
+    ? printedBankOf(capture)
+    : { bank: previous?.payeeBank, account: previous?.payeeAccount }
   return {
     ...capture,
     payeeType,
     advancePayeeName,
-    payeeBank: previous?.payeeBank || known?.bank || '',
-    payeeAccount: previous?.payeeAccount || known?.account || '',
+    accountHolder,
+    payeeBank: given.bank || known?.bank || '',
+    payeeAccount: given.account || known?.account || '',
   }
 }
 
@@ -32,10 +44,12 @@ export function payeeNameOf(entry: CaptureEntry): string {
   return entry.advancePayeeName.trim() || entry.reimburser_name || ''
 }
 
+/** One payee's account never stays beside the name of another. */
 export function onCapturePayeeChange(entry: CaptureEntry, banks: BankMap) {
   const name = payeeNameOf(entry)
-  if (!name) return
   if (entry.payeeType === 'advance') entry.advancePayeeName = name
-  const known = banks.get(name)
-  if (known) Object.assign(entry, { payeeBank: known.bank, payeeAccount: known.account })
+  // An account may be typed before the name that it belongs to.
+  const keepsTyped = entry.accountHolder ? entry.accountHolder === name : !banks.has(name)
+  const typed = keepsTyped ? {} : { payeeBank: '', payeeAccount: '' }
+  Object.assign(entry, toCaptureEntry(entry, banks, { ...entry, ...typed, accountHolder: name }))
 }

@@ -32,10 +32,25 @@ test('the page pulls by itself, and what waits is written or ignored by hand', a
 
   await press('写入发票登记')
   await see('个人垫付需要填写垫付人，或切换为直接支付')
-  await page.getByPlaceholder('垫付人/代付款').fill(' 顾明山')
+  const account = page.getByPlaceholder('账号', { exact: true })
+  const advancer = page.getByPlaceholder('垫付人/代付款')
+  await page.getByText('直接支付', { exact: true }).first().click()
+  assert.deepEqual([await account.inputValue(), await account.isDisabled()], ['6200000011', true])
+  await page.getByText('垫付', { exact: true }).first().click()
+  // Neither the seller's account nor a colleague's stays beside another name.
+  for (const [name, shown] of [
+    ['沈若溪', ''],
+    ['顾明山', '6200000011'],
+    ['沈若溪', ''],
+  ]) {
+    await advancer.fill(name)
+    await advancer.blur()
+    assert.equal(await account.inputValue(), shown)
+  }
+  await advancer.fill(' 顾明山')
   await press('同步扫码发票')
   await see('扫码发票同步完成，拉取 2 条，入库 0 条，购方不一致 1 条，失败 1 条')
-  assert.equal(await page.getByPlaceholder('账号', { exact: true }).inputValue(), '6200000011')
+  assert.equal(await account.inputValue(), '6200000011')
   await press('写入发票登记')
   await see('已写入发票登记 #2')
   assert.partialDeepStrictEqual(await app.sql('SELECT * FROM invoice WHERE id = 2'), [
