@@ -22,6 +22,7 @@ export type SyncedData = Record<string, Record<string, unknown>>
 /** Row ids, paths and bookkeeping of one PC; and when and why it outdated a run. */
 const OWN_COLUMNS =
   /^(id|sync_uid|synced_at|md_updated_at|dup_warning_id|local_invoice_id|outdated_(at|reason)|archive_(dir|manifest)|quota_match_local_summary)$|_path$/
+const OWN_UPDATE_TIMES = ['mobile_invoice_captures', 'temporary_payroll_periods']
 const OWN_BATCH_COLUMNS = ['import_status', 'updated_at']
 
 /** Both must be logged in. Answers the path of the first-sync file. */
@@ -94,7 +95,7 @@ export async function assertEqualData(p: TestCore, q: TestCore) {
 export function contentOf(table: string, row: Record<string, unknown>): Record<string, unknown> {
   const isOwn = (column: string) =>
     OWN_COLUMNS.test(column) ||
-    (table === 'mobile_invoice_captures' && column === 'updated_at') ||
+    (OWN_UPDATE_TIMES.includes(table) && column === 'updated_at') ||
     (table === 'reimbursement_batch' && OWN_BATCH_COLUMNS.includes(column))
   return Object.fromEntries(Object.entries(row).filter(([column]) => !isOwn(column)))
 }

@@ -24,6 +24,7 @@ import {
 } from './capture/journal.ts'
 import { withoutCapture } from './capture/triggers.ts'
 import { closeConflict, listOpenConflicts, type OpenConflict } from './exchange/conflict-store.ts'
+import { removeEmptiedLaterVersions } from './exchange/emptied-ledgers.ts'
 import { RecordWriter } from './exchange/record-writer.ts'
 import {
   deleteRecordBySyncUid,
@@ -97,6 +98,7 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   const writer = new RecordWriter(db, tables)
   if (choice === 'take-peer') {
     if (incoming.operation === 'delete') deleteDependentRecords(db, tables, incoming)
+    else removeEmptiedLaterVersions(db, incoming)
     withoutCapture(db, () => writer.write(incoming))
   }
   const baseRevision = Number(incoming.newRevision) || 1

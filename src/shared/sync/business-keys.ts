@@ -13,6 +13,10 @@ const BUSINESS_KEY_CONFLICT_ADVICE: ReadonlyMap<string, string> = new Map([
     'bank_account',
     '两台机器各自录了同一个收款账号。请在「银行账号」页删掉重复的那一条，再重新同步。',
   ],
+  [
+    'temporary_payroll_periods',
+    '两台机器各自改了同一个月的校聘工资。请商定以哪台为准，在另一台的校聘工资台账中移除该月全部人员（它尚未同步的版本和报表随之作废），再重新同步；两台都已月结该月的，须重建首次同步。',
+  ],
 ])
 
 type UniqueConstraint =

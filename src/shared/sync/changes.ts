@@ -38,9 +38,10 @@ export type HistoryMonthChange = SyncChange<HistoryMonthPayload>
 
 type Revised = RecordIdentity & Pick<SyncChange, 'sequence' | 'baseRevision'>
 
-/** Each PC outdates a run at its own time and for its own reason; that is no difference. */
+/** When and why each PC outdated a run, or superseded a school-hired version, is no difference. */
 const INCIDENTAL_COLUMNS: ReadonlyMap<string, readonly string[]> = new Map([
   ['monthly_payroll_runs', ['outdated_at', 'outdated_reason']],
+  ['temporary_payroll_periods', ['updated_at']],
 ])
 
 export function isHistoryMonthChange(change: Partial<SyncChange>): change is HistoryMonthChange {

@@ -22,6 +22,7 @@ import { applyIncomingHistoryMonth } from '../history/incoming.ts'
 import { guardHistoryRows } from '../history/row-changes.ts'
 import { isChangeReceived, markChangeReceived } from './acknowledgements.ts'
 import { closeConflict, fileConflict, findOpenConflict } from './conflict-store.ts'
+import { removeEmptiedRivalVersions } from './emptied-ledgers.ts'
 import { RecordWriter } from './record-writer.ts'
 import { hasRecord, type RecordTable, type RecordTables, readSyncRecordPayload } from './records.ts'
 import { removeRevertedBatches } from './reverted-batches.ts'
@@ -51,6 +52,7 @@ export function applyIncrementalSyncPayload(
     if (isHistoryMonthChange(change)) months.push(change)
     else records.push(checkedChange(change as RecordChange, tables))
   removeRevertedBatches(db, records)
+  removeEmptiedRivalVersions(db, records)
 
   const writer = new RecordWriter(db, tables)
   const outcomes = withoutCapture(db, () => [

@@ -1,0 +1,125 @@
+/** What two offices do at once in the areas whose rows have rules of their own. */
+
+import assert from 'node:assert/strict'
+import { after, afterEach, test } from 'node:test'
+import { sampleCapture, startCaptureCloud } from '../../../tests/support/capture-cloud.ts'
+import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
+import { sampleFinalDeduction } from '../../../tests/support/payroll-runs.ts'
+import { askReimbursement } from '../../../tests/support/invoices.ts'
+import { generateMonth, listRuns, prepareMonth } from '../../../tests/support/month.ts'
+import {
+  asDesignatedUnit,
+  generatePackage,
+  inventSchoolHiredStaff,
+  saveLedger,
+} from '../../../tests/support/school-hired.ts'
+import { startTravelService } from '../../../tests/support/travel-service.ts'
+import {
+  assertInStep,
+  decideAll,
+  PAYDAY_PC,
+  pairPcs,
+  sync,
+  syncUntilStill,
+} from '../../../tests/support/two-pcs.ts'
+
+const [travel, cloud] = await Promise.all([startTravelService(), startCaptureCloud()])
+const env = { ...PAYDAY_PC.env, ...travel.env, ...cloud.env }
+const [p, q] = await Promise.all([1, 2].map(() => startTestCore({ ...PAYDAY_PC, env })))
+const input = await prepareMonth(p, { school: asDesignatedUnit() })
+await q.login()
+await pairPcs(p, q)
+after(() => Promise.all([p.stop(), q.stop()]))
+afterEach(() => assertInStep(p, q))
+
+const ledgerOf = (pc: TestCore, period: string) =>
+  pc.request('temporary-payroll:get-ledger', { period })
+
+async function emptyLedger(pc: TestCore, period: string) {
+  const { importVersion: expectedVersion, rows } = await ledgerOf(pc, period)
+  const rowIndexes = rows.map(({ rowIndex }: { rowIndex: number }) => rowIndex)
+  await pc.request('temporary-payroll:delete-records', {
+    months: [{ period, expectedVersion, rowIndexes }],
+  })
+}
+
+async function assertBothFail(advice: RegExp) {
+  await sync(p)
+  for (const pc of [q, p]) assert.match((await sync(pc)).warnings[0], advice)
+}
+
+test('a final deduction that arrives outdates the run of the month in which it is due', async () => {
+  await generateMonth(p, input)
+  await assertInStep(p, q)
+  const insuranceFinalResults = [sampleFinalDeduction(120.15, { executionMonth: '2025-03' })]
+  await q.sql(
+    `UPDATE monthly_payroll_runs SET report_snapshot = json_patch(report_snapshot, ?)`,
+    JSON.stringify({ insuranceFinalResults }),
+  )
+  await sync(q)
+  await sync(p)
+  assert.equal((await listRuns(p))[0].outdatedReason, '同步收到最终补扣结果变更，请重新生成报表')
+})
+
+test('of a school-hired month saved on both PCs, the emptied one makes room', async () => {
+  for (const [version, size] of [
+    [1, 3],
+    [2, 4],
+  ]) {
+    await saveLedger(p, '2025-01', inventSchoolHiredStaff(size))
+    await saveLedger(q, '2025-01', inventSchoolHiredStaff(2))
+    await generatePackage(q, '2025-01', version)
+    await assertBothFail(/移除该月全部人员/)
+    await emptyLedger(q, '2025-01')
+    await assertInStep(p, q)
+    const { importVersion, rows } = await ledgerOf(q, '2025-01')
+    assert.deepEqual([importVersion, rows.length], [version, size])
+  }
+})
+
+test('a school-hired month is closed from the other PC’s package, and that close can prevail', async () => {
+  await saveLedger(q, '2025-02')
+  await generatePackage(q, '2025-02')
+  await assertInStep(p, q)
+  const [{ id: outputId }] = await p.request('temporary-payroll:list-outputs')
+  await p.request('temporary-payroll:close-month', { outputId })
+  await saveLedger(q, '2025-02', inventSchoolHiredStaff(3))
+  await syncUntilStill([p, q])
+  await assert.rejects(decideAll(q, 'take-peer'), /移除该月全部人员/)
+  await emptyLedger(q, '2025-02')
+  await decideAll(q, 'take-peer')
+  await assertInStep(p, q)
+  const { status, rows } = await ledgerOf(q, '2025-02')
+  assert.deepEqual([status, rows.length], ['archived', 2])
+})
+
+test('a trip that both PCs fetch is one record, and is paid only once', async () => {
+  const bank = { payee_name: '张三', payee_bank: '澄阜支行', payee_account: '6228001' }
+  await askReimbursement(p, 'crud:insert', 'bankAccount', bank)
+  for (const pc of [p, q]) await pc.request('travel-reimb:list')
+  await assertInStep(p, q)
+  const order = [[70001], '2025-03-10']
+  for (const pc of [p, q]) {
+    const prepared = await pc.request('travel-reimb:prepare-reimbursement', ...order)
+    await pc.request('travel-reimb:confirm-reimbursement', ...order, '20250310001', prepared)
+  }
+  await assertBothFail(/同一条差旅登记/)
+  await askReimbursement(q, 'reimbursement:revertBatch', '20250310001', 'ok')
+  await assertInStep(p, q)
+  const { detailRows } = await askReimbursement(q, 'reimbursement:getBatchReport', '20250310001')
+  assert.equal(detailRows.length, 1)
+})
+
+test('a scanned invoice that both PCs take in is one invoice once the second is deleted', async () => {
+  cloud.captures = [sampleCapture(1), sampleCapture(2, { status: 'buyer_mismatch' })]
+  await askReimbursement(p, 'mobileSync:pull')
+  await askReimbursement(q, 'mobileSync:recover')
+  await assertBothFail(/invoice_no=24430000000000090001/)
+  const [{ id }] = await q.sql('SELECT id FROM invoice')
+  await askReimbursement(q, 'crud:delete', 'invoice', id)
+  await syncUntilStill([p, q])
+  await decideAll(q, 'take-peer')
+  await assertInStep(p, q)
+  assert.equal((await askReimbursement(q, 'mobileSync:listPending')).length, 1)
+  assert.equal((await q.sql('SELECT id FROM invoice')).length, 1)
+})
