@@ -4,9 +4,9 @@ import assert from 'node:assert/strict'
 import { after, afterEach, test } from 'node:test'
 import { sampleCapture, startCaptureCloud } from '../../../tests/support/capture-cloud.ts'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
-import { sampleFinalDeduction } from '../../../tests/support/payroll-runs.ts'
 import { askReimbursement } from '../../../tests/support/invoices.ts'
 import { generateMonth, listRuns, prepareMonth } from '../../../tests/support/month.ts'
+import { sampleFinalDeduction } from '../../../tests/support/payroll-runs.ts'
 import {
   asDesignatedUnit,
   generatePackage,

@@ -120,6 +120,9 @@ export function useSyncDialog() {
 
   async function resolve(conflict: SyncConflictView, choice: SyncConflictChoice) {
     if (!(await confirmChoice(conflict, choice))) return
+    // While the question stood, an automatic run may have brought a version that nobody has seen.
+    if (!view.conflicts.some((it) => it.id === conflict.id && it.sequence === conflict.sequence))
+      return showToast('warning', '这条冲突刚刚有了变化，请重新核对后再选择')
     await perform(`conflict-${conflict.id}`, '处理同步冲突失败', async () => {
       await showStatus(
         await callExclusively(salaryApi.resolveUnifiedSyncConflict, conflict.id, choice),
