@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import { startTestCore } from '../../../tests/support/core.ts'
 
@@ -79,4 +81,22 @@ test('a full disk is not blamed on the sync rules', async () => {
     CREATE TRIGGER full_disk BEFORE INSERT ON sync_table_registry
     BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`)
   await assert.rejects(core.restart(), /无法启动\n磁盘已满，请清理磁盘后重试。数据没有损坏/)
+})
+
+test('no restore is offered for a database that another program holds', async () => {
+  await using core = await startTestCore()
+  await core.stop()
+  using other = new DatabaseSync(join(core.instance.dataRoot, 'salary-system.sqlite'))
+  other.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
+  await assert.rejects(core.restart(), /无法启动\n数据正被其他程序占用/)
+})
+
+test('the start loads no heavy library', () => {
+  const script = `
+    import { registerHooks } from 'node:module'
+    registerHooks({ resolve: (name, context, next) => (console.log(name), next(name, context)) })
+    await import('${import.meta.resolve('./index.ts')}')`
+  const loaded = execFileSync(process.execPath, ['--input-type=module', '-e', script]).toString()
+  assert.match(loaded, /schema-steps/)
+  assert.deepEqual(loaded.match(/^(@e965|@cantoo|@hyzyla|exceljs|pdfjs|koffi|fast-xml).*/gm), null)
 })

@@ -97,11 +97,12 @@ async function refuseUnfinishedRestore() {
 }
 
 function openDatabase() {
-  return required(getDatabase, 'startup', '数据库初始化失败', (reason) => {
-    const trouble = explainDatabaseTrouble(reason)
-    const advice = trouble ? `\n\n数据没有损坏，不需要恢复。${trouble}。` : ''
-    return offerRestore(`工资数据库无法打开：${reason}${advice}`)
-  })
+  return required(
+    getDatabase,
+    'startup',
+    '数据库初始化失败',
+    (reason) => explainTrouble(reason) ?? offerRestore(`工资数据库无法打开：${reason}`),
+  )
 }
 
 /** A developer's run restores nothing, but says what is wrong all the same. */
@@ -169,12 +170,15 @@ async function startPhoneReceiver() {
   )
 }
 
-/** A full disk or a lock fails whichever step writes first, and is no fault of that step. */
 function explainDatabaseStep(reason: string, title: string, ...paragraphs: string[]) {
+  return explainTrouble(reason) ?? explain(title, ...paragraphs)
+}
+
+/** A full disk or a lock fails whichever step writes first, and is no fault of that step. */
+function explainTrouble(reason: string): Promise<void> | undefined {
   const trouble = explainDatabaseTrouble(reason)
-  return trouble
-    ? explain(`${appInstance().displayName}无法启动`, `${trouble}。数据没有损坏，不需要恢复。`)
-    : explain(title, ...paragraphs)
+  if (trouble)
+    return explain(`${appInstance().displayName}无法启动`, `${trouble}。数据没有损坏，不需要恢复。`)
 }
 
 async function checkSyncTables() {

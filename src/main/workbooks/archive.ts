@@ -90,3 +90,7 @@ function assertEntryCount(archive: Buffer, entryCount: number) {
   const countOnDisk = archive.readUInt16LE(end + 8)
   if (countOnDisk !== 0xffff && countOnDisk !== entryCount) throw new Error('entry counts differ')
 }
+
+export function isZip(bytes: Buffer): boolean {
+  return bytes.length >= 4 && bytes.toString('latin1', 0, 2) === 'PK'
+}

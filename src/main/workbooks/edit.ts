@@ -4,9 +4,8 @@
  */
 
 import path from 'node:path'
-import { packArchive, readCheckedArchive } from './archive.ts'
+import { isZip, packArchive, readCheckedArchive } from './archive.ts'
 import { type CellEdit, editCells } from './edit-cells.ts'
-import { isZip } from './parse.ts'
 import { attributeOf, findElements, replaceElements, withAttributes, withContent } from './xml.ts'
 
 const WORKBOOK = 'xl/workbook.xml'

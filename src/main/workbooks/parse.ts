@@ -1,5 +1,5 @@
 import { type CellObject, read, SSF, set_cptable, utils, type WorkSheet } from '@e965/xlsx'
-import { packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
+import { isZip, packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
 import { CHINESE_FORMATS, hasNoResult, shownText } from './cell-text.ts'
 import { isMacroModule, withKnownMacroSheets, withoutMacroModules } from './macro-modules.ts'
 import type { Workbook, WorkbookSheet } from './workbook.ts'
@@ -70,10 +70,6 @@ export async function parseWorkbook(
   if (!isArchive && !isXls(bytes) && firstCells?.some((cell) => String(cell?.v).includes('\0')))
     throw new Error('unknown content')
   return { sheets }
-}
-
-export function isZip(bytes: Buffer): boolean {
-  return bytes.length >= 4 && bytes.toString('latin1', 0, 2) === 'PK'
 }
 
 function isCompoundFile(bytes: Buffer): boolean {
