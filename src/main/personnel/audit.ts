@@ -86,6 +86,7 @@ function writeCells(db: Connection, worksheetName: string, cells: readonly Audit
     [ids],
   )
   const writer = fieldWriter(db, worksheetName)
+  // An empty text in a number column would count as 0 in an average.
   for (const { recordId, fieldName, value } of cells)
-    writer.update(Number(recordId), { [fieldName]: value })
+    writer.update(Number(recordId), { [fieldName]: value || null })
 }

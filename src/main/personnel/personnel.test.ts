@@ -141,3 +141,10 @@ test('the audit lists what differs among those in service, and settles it either
   assert.deepEqual(table(`SELECT 单位名称 FROM 在职工资 WHERE 姓名 <> '新人'`), [['实小']])
   assert.deepEqual(table('SELECT is_outdated FROM monthly_payroll_runs'), [[1]])
 })
+
+test('a confirmed empty value leaves an empty cell, as an import or an edit does', () => {
+  add('乡镇补贴', { 姓名: name, 身份证号: idCard })
+  const years = runConsistencyAudit(db).issues.filter(({ fieldLabel }) => fieldLabel === '工龄')
+  applyConsistencyAudit(db, 'source-to-master', years)
+  assert.deepEqual(table(`SELECT 工龄 FROM 人事信息 WHERE 身份证号码 = '${idCard}'`), [[null]])
+})
