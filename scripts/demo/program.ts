@@ -20,7 +20,11 @@ import { storeSealedMonths } from '../../tests/support/history.ts'
 import { writeInvoiceFiles } from '../../tests/support/invoice-files.ts'
 import { startTestPortal } from '../../tests/support/portal/index.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'
-import { inventSchoolHiredStaff, storeSchoolHiredMonth } from '../../tests/support/school-hired.ts'
+import {
+  asDesignatedUnit,
+  inventSchoolHiredStaff,
+  storeSchoolHiredMonth,
+} from '../../tests/support/school-hired.ts'
 import { writeSourceFiles } from '../../tests/support/source-files.ts'
 import { inventRegistrations, startTravelService } from '../../tests/support/travel-service.ts'
 
@@ -33,7 +37,10 @@ useShell(shell)
 useSchemaSteps(SCHEMA_STEPS)
 
 const today = new Date()
-const school = inventSchool(120, { year: today.getFullYear(), month: today.getMonth() + 1 })
+const school = asDesignatedUnit(
+  inventSchool(120, { year: today.getFullYear(), month: today.getMonth() + 1 }),
+)
+const schoolHired = inventSchoolHiredStaff(12)
 // After a restore the program starts again, and finds its data.
 if (!existsSync(getDatabasePath())) await furnishDrive()
 process.env.PAYROLL_PORTAL_HOST ??= (await startTestPortal(school)).host
@@ -44,7 +51,7 @@ await startProgram(shell)
 async function furnishDrive() {
   mkdirSync(`${drive}/desktop`)
   ensureBusinessFolders()
-  writeSourceFiles(importFolderPath(), school)
+  writeSourceFiles(importFolderPath(), school, schoolHired)
   writeHousingAccounts(importFolderPath(), school)
   writeAssessmentFile(`${drive}/desktop`, school)
   writeFileSync(`${drive}/desktop/工资简表.xlsx`, salaryBriefBytes(school))
@@ -56,7 +63,7 @@ async function furnishDrive() {
   school.rows.乡镇补贴 = townshipRows(school)
   await transact((db) => storeSchool(db, school))
   const lastMonth = payrollPeriodKey(previousPayrollPeriod(school.period))
-  await transact((db) => storeSchoolHiredMonth(db, lastMonth, inventSchoolHiredStaff(12)))
+  await transact((db) => storeSchoolHiredMonth(db, lastMonth, schoolHired))
 }
 
 async function serveTravelRegistrations() {

@@ -10,6 +10,7 @@ import {
   payrollPeriodKey,
   previousPayrollPeriod,
 } from '../../src/shared/periods.ts'
+import type { TemporaryRowContent } from '../../src/shared/temp-payroll/row.ts'
 import { inventSchool, type School, type SchoolPerson } from './school.ts'
 import { type Cell, workbookBytes } from './workbooks.ts'
 
@@ -66,8 +67,15 @@ const DECLARED: [project: string, item: string, rate: string, pay: string, times
   ['工伤保险费', '工伤保险', '0.2%', '医疗保险', 0.1],
 ]
 
-/** Writes the three files and answers their paths as members of the month's input. */
-export function writeSourceFiles(folder: string, school: School = inventSchool()) {
+/**
+ * Writes the three files and answers their paths as members of the month's input. `schoolHired` is
+ * last month's ledger, whose tax is declared with that of the others.
+ */
+export function writeSourceFiles(
+  folder: string,
+  school: School = inventSchool(),
+  schoolHired: readonly TemporaryRowContent[] = [],
+) {
   mkdirSync(folder, { recursive: true })
   const write = (name: string, sheets: Record<string, Cell[][]>) => {
     const file = path.join(folder, `${name}.xlsx`)
@@ -77,7 +85,7 @@ export function writeSourceFiles(folder: string, school: School = inventSchool()
   return {
     salaryWorkbookPath: write(`${formatPeriodZh(school.period)}工资表`, salarySheets(school)),
     socialSecurityWorkbookPath: write('社保费未申报汇总信息', { 汇总: declarationRows(school) }),
-    taxWorkbookPath: write('个税计算表', { 税款计算: taxRows(school) }),
+    taxWorkbookPath: write('个税计算表', { 税款计算: taxRows(school, sampleTax, schoolHired) }),
   }
 }
 
@@ -115,10 +123,30 @@ export function declarationRows(school: School): Cell[][] {
 }
 
 /** The header row, then the month before for everybody in service. */
-export function taxRows(school: School, taxOf = sampleTax): Cell[][] {
+export function taxRows(
+  school: School,
+  taxOf = sampleTax,
+  schoolHired: readonly TemporaryRowContent[] = [],
+): Cell[][] {
   const [税款所属期起, 税款所属期止] = firstAndLastDay(previousPayrollPeriod(school.period))
+  const taxed = [
+    ...activePeople(school).map(({ name, idCard, pay }, index) => ({
+      name,
+      idCard,
+      income: pay.应发工资,
+      annuity: pay.职业年金缴费,
+      tax: taxOf(index),
+    })),
+    ...schoolHired.map(({ name, idCard, earnings, otherDeductions }) => ({
+      name,
+      idCard,
+      income: sumMoney([earnings.basicSalary ?? 0, earnings.otherSalary ?? 0]),
+      annuity: 0,
+      tax: otherDeductions.personalTax,
+    })),
+  ]
   return rowsWithHeader(
-    activePeople(school).map(({ name, idCard, pay }, index) => ({
+    taxed.map(({ name, idCard, income, annuity, tax }, index) => ({
       工号: String(index + 1),
       姓名: name,
       证件类型: '居民身份证',
@@ -126,9 +154,9 @@ export function taxRows(school: School, taxOf = sampleTax): Cell[][] {
       税款所属期起,
       税款所属期止,
       所得项目: '正常工资薪金',
-      本期收入: pay.应发工资,
-      '本期企业(职业)年金': pay.职业年金缴费,
-      '应补(退)税额': taxOf(index),
+      本期收入: income,
+      '本期企业(职业)年金': annuity,
+      '应补(退)税额': tax,
     })),
   )
 }
