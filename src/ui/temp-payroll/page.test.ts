@@ -37,7 +37,7 @@ async function importSheet(rows: Cell[][]) {
 }
 
 test('what is typed is not lost without a question, nor saved with a net pay left behind', async () => {
-  await press('记录')
+  await press('+ 记录')
   await field('姓名').fill(' 李四 ')
   await app.page.getByText('补充资料与旧字段').click()
   await field('津贴补贴').fill('500')

@@ -3,15 +3,14 @@ import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
 
 interface FigureColumn {
   title: string
-  width: number
   textOf(run: MonthlyPayrollRun): string | number
 }
 
 /** The figures of the run table, from 在职 to 退休房补实发. */
 export const FIGURE_COLUMNS: readonly FigureColumn[] = [
-  { title: '在职', width: 60, textOf: (run) => run.activeCount },
-  { title: '遗补', width: 60, textOf: (run) => run.survivorCount },
-  { title: '退休房补', width: 80, textOf: (run) => run.retiredHousingCount },
+  { title: '在职', textOf: (run) => run.activeCount },
+  { title: '遗补', textOf: (run) => run.survivorCount },
+  { title: '退休房补', textOf: (run) => run.retiredHousingCount },
   money('应发工资', (run) => [run.salaryTotal]),
   // From the workbook, what is withheld already includes the tax.
   money('社保个税', (run) => [
@@ -31,5 +30,5 @@ export const FIGURE_COLUMNS: readonly FigureColumn[] = [
 function money(title: string, amountsOf: (run: MonthlyPayrollRun) => number[]): FigureColumn {
   const textOf = (run: MonthlyPayrollRun) =>
     formatMoneyZh(amountsOf(run).reduce((sum, amount) => sum + (amount ?? 0), 0))
-  return { title, width: 120, textOf }
+  return { title, textOf }
 }
