@@ -8,10 +8,16 @@ export function formatLocalDateTime(date: Date): string {
   return date.toLocaleString('sv')
 }
 
-/** The local date and time as 20250305143005, for file names. */
-export function localTimestamp(date: Date): string {
+/** The local date and time as 20250305143005, for file names; `separator` goes between the two. */
+export function localTimestamp(date: Date, separator = ''): string {
   const time = [date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits)
-  return formatLocalDate(date).replaceAll('-', '') + time.join('')
+  return formatLocalDate(date).replaceAll('-', '') + separator + time.join('')
+}
+
+/** The same in UTC; with "_" and two decimals of the second it is 20250305_063005_25. */
+export function utcTimestamp(date: Date, separator = '', decimals = 0): string {
+  const [day, time, fraction] = date.toISOString().replace(/[-:]/g, '').split(/[T.]/)
+  return [day, time, fraction.slice(0, decimals)].filter(Boolean).join(separator)
 }
 
 export function lastDayOfMonth(date: Date): Date {

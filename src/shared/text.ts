@@ -38,3 +38,8 @@ export function codeForm(code: unknown): string {
     .replace(/[^0-9a-z]/gi, '')
     .toUpperCase()
 }
+
+/** The last part of a path, written in either system's way. */
+export function fileNameOf(path: string): string {
+  return path.replace(/^.*[\\/]/, '')
+}

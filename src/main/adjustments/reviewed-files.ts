@@ -1,11 +1,11 @@
 /** The files on which a review rests: those it was made from, and those it wrote. */
 
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
-import { sha256OfFile } from '../app/digests.ts'
+import { sha256Hex, sha256OfFile } from '../app/digests.ts'
 import { renamePatiently } from '../app/files.ts'
 import { assertFileWithinImportLimit, readExternalWorkbook } from '../workbooks/index.ts'
 
@@ -42,8 +42,7 @@ export async function readChosenFile<Content>(
 }
 
 export function digestsOfBytes(captured: ReadonlyMap<string, Buffer>): FileDigests {
-  const digestOf = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
-  return new Map(Array.from(captured, ([file, bytes]) => [file, digestOf(bytes)]))
+  return new Map(Array.from(captured, ([file, bytes]) => [file, sha256Hex(bytes)]))
 }
 
 export function digestsOfFiles(paths: readonly string[]): FileDigests {

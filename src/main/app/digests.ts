@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { closeSync, openSync, readSync } from 'node:fs'
+import { closeSync, createReadStream, openSync, readSync } from 'node:fs'
 
 /** Of a text: of its UTF-8 bytes. */
 export function sha256Hex(content: string | Uint8Array): string {
@@ -24,6 +24,9 @@ export function sha256OfFile(path: string): string {
   return hash.digest('hex')
 }
 
-export function sha256Of(content: string | Uint8Array): string {
-  return createHash('sha256').update(content).digest('hex')
+/** As `sha256OfFile`, but other requests are answered meanwhile. */
+export async function digestOfFile(filePath: string): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const chunk of createReadStream(filePath)) hash.update(chunk)
+  return hash.digest('hex')
 }

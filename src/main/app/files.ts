@@ -1,5 +1,5 @@
-import { createHash, randomUUID } from 'node:crypto'
-import { createReadStream, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 /** Puts a whole file in the place of the old one: a reader sees the old content or the new. */
@@ -30,8 +30,29 @@ export function renamePatiently(from: string, to: string) {
     }
 }
 
-export async function digestOfFile(filePath: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const chunk of createReadStream(filePath)) hash.update(chunk)
-  return hash.digest('hex')
+/** 清单.json, 清单_2.json, 清单_3.json … */
+export function uniqueFilePathInDir(folder: string, fileName: string): string {
+  return firstFreePath(folder, fileName, (number) => `_${number}`)
+}
+
+/** 发票.pdf, 发票_v2.pdf, 发票_v3.pdf … */
+export function uniqueVersionedPath(folder: string, fileName: string): string {
+  return firstFreePath(folder, fileName, (number) => `_v${number}`)
+}
+
+/** The file's own name, else the first free one with a suffix, counted from 2. */
+export function firstFreePath(
+  folder: string,
+  fileName: string,
+  suffixOf: (number: number) => string,
+): string {
+  const { name, ext } = path.parse(fileName)
+  let file = path.join(folder, fileName)
+  for (let number = 2; existsSync(file); number++)
+    file = path.join(folder, name + suffixOf(number) + ext)
+  return file
+}
+
+export function isFile(file: string): boolean {
+  return statSync(file, { throwIfNoEntry: false })?.isFile() ?? false
 }

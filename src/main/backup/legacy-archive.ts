@@ -1,10 +1,11 @@
-import { createWriteStream, statSync } from 'node:fs'
+import { createWriteStream } from 'node:fs'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
 import { parseJsonRecord } from '../../shared/json.ts'
 import { messageOf } from '../../shared/text.ts'
+import { isFile } from '../app/files.ts'
 import { isInsideOrEqual } from '../app/instance/index.ts'
 import { visitSafeZip } from '../app/zip/index.ts'
 import { BUSINESS_BACKUP_ZIP_LIMITS } from './archive-reader.ts'
@@ -15,8 +16,7 @@ import { DATABASE_FILE, DATABASE_SIDE_FILES, MANIFEST_NAME } from './manifest.ts
 export async function unpackLegacyBackup(archive: string, folder: string) {
   await unpack(archive, folder)
   const database = path.join(folder, 'data', DATABASE_FILE)
-  if (!statSync(database, { throwIfNoEntry: false })?.isFile())
-    throw new Error('备份包无效：缺少数据库快照')
+  if (!isFile(database)) throw new Error('备份包无效：缺少数据库快照')
   // Only the database file itself is restored, so it must be sound without them.
   for (const name of DATABASE_SIDE_FILES)
     await rm(path.join(folder, 'data', name), { force: true, recursive: true })

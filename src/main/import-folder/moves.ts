@@ -3,7 +3,8 @@ import { mkdir, rename, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
-import { digestOfFile } from '../app/files.ts'
+import { digestOfFile } from '../app/digests.ts'
+import { uniqueVersionedPath } from '../app/files.ts'
 
 /**
  * Tells a file by place, size, time and content. The import stores it with the rows it writes, and
@@ -43,12 +44,9 @@ export async function forgetReceiptsOfMovedFiles() {
 
 /** Answers false when the file has to stay because another program holds it. */
 export async function moveWatchedImportFile(filePath: string, folder: string): Promise<boolean> {
-  const { name, ext } = path.parse(filePath)
   try {
     await mkdir(guardDevIsolatedPath(folder), { recursive: true })
-    let target = path.join(folder, `${name}${ext}`)
-    for (let version = 2; existsSync(target); version++)
-      target = path.join(folder, `${name}_v${version}${ext}`)
+    const target = uniqueVersionedPath(folder, path.basename(filePath))
     // Not by way of a second link: Windows could then remove neither name of an open file.
     await rename(guardDevIsolatedPath(filePath), target)
     return true

@@ -9,9 +9,10 @@ import type { ArchiveNameParts, InvoiceKeys } from '../../shared/invoices/intake
 import { now } from '../app/clock.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
-import { digestOfFile } from '../app/files.ts'
+import { digestOfFile } from '../app/digests.ts'
+import { isFile, uniqueVersionedPath } from '../app/files.ts'
 import { getInvoiceFilesDir } from '../app/instance/index.ts'
-import { assertPathInAllowedRoots, isFile, uniqueVersionedPath } from '../reimbursement/index.ts'
+import { assertPathInAllowedRoots } from '../reimbursement/index.ts'
 import { findHardDuplicate } from './duplicates.ts'
 
 /** Copies the file into the archive unless its invoice is registered already. */

@@ -6,10 +6,10 @@ import type { AttachedFile, AttachFileRequest } from '../../shared/invoices/inta
 import { type StoredRow, textOf } from '../../shared/reimbursement/tables.ts'
 import { messageOf } from '../../shared/text.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
+import { digestOfFile } from '../app/digests.ts'
 import { shell } from '../app/environment.ts'
-import { digestOfFile } from '../app/files.ts'
+import { isFile } from '../app/files.ts'
 import {
-  isFile,
   moveInvoiceFileToTrash,
   repos,
   restoreInvoiceFileFromTrash,

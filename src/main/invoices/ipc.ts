@@ -9,14 +9,14 @@ import type {
 import type { InvoiceParseResult } from '../../shared/invoices/parse.ts'
 import { groupedRequests } from '../../shared/requests/index.ts'
 import { getDatabase } from '../app/database/index.ts'
-import { digestOfFile } from '../app/files.ts'
+import { digestOfFile } from '../app/digests.ts'
+import { isFile } from '../app/files.ts'
 import { getWatchDir } from '../app/instance/index.ts'
 import { handle } from '../app/requests/index.ts'
 import {
   assertPathInAllowedRoots,
   inEnvelope,
   invoiceFileRoots,
-  isFile,
   listSoftDuplicates,
   moveInvoiceFileToTrash,
   openWithSystem,

@@ -4,9 +4,9 @@ import { mkdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { now } from '../app/clock.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
-import { renamePatiently } from '../app/files.ts'
+import { isFile, renamePatiently, uniqueVersionedPath } from '../app/files.ts'
 import { getWatchDir, isInsideOrEqual, resolveCheckedPath } from '../app/instance/index.ts'
-import { assertPathInAllowedRoots, isFile, uniqueVersionedPath } from '../reimbursement/index.ts'
+import { assertPathInAllowedRoots } from '../reimbursement/index.ts'
 
 export function assertInWatchDir(value: unknown, label: string): string {
   return assertPathInAllowedRoots(value, [getWatchDir()], label)

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { mkdirSync, statSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import {
   type AutomationHelperResult,
@@ -8,6 +8,7 @@ import {
 } from '../../shared/portal/automation-helper.ts'
 import { messageOf } from '../../shared/text.ts'
 import { shell } from '../app/environment.ts'
+import { isFile } from '../app/files.ts'
 import { automationDebugFolder } from '../app/instance/index.ts'
 
 const HELPER_NAME = 'qinghe-automation-helper.exe'
@@ -59,7 +60,7 @@ function findHelper(): string | undefined {
   return [
     process.env.PAYROLL_AUTOMATION_HELPER?.trim(),
     ...places.map((place) => path.join(place, 'native', HELPER_NAME)),
-  ].find((file) => file && statSync(file, { throwIfNoEntry: false })?.isFile())
+  ].find((file) => file && isFile(file))
 }
 
 /** Whatever it has printed counts, also after a failure or when its time was up. */

@@ -60,7 +60,7 @@ export async function exportDictionary(table: DictionaryTable): Promise<Dictiona
     columns.map(([, , width]) => width),
   )
 
-  const stamp = localTimestamp(now()).replace(/^\d{8}/, '$&_')
+  const stamp = localTimestamp(now(), '_')
   const filePath = dataOutputFilePath(`${label}_${stamp}.xlsx`)
   saveWorkbook(filePath, bytes)
   return { filePath, count: rows.length }

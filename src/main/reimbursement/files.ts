@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { formatLocalDate } from '../../shared/dates.ts'
 import { now } from '../app/clock.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
-import { renamePatiently } from '../app/files.ts'
+import { isFile, renamePatiently, uniqueVersionedPath } from '../app/files.ts'
 import {
   getInvoiceFilesDir,
   getWatchDir,
@@ -50,19 +50,6 @@ export function moveInvoiceFileToTrash(filePath: unknown): string | null {
 export function restoreInvoiceFileFromTrash(trashPath: string, formerPath: string) {
   if (existsSync(formerPath)) throw new Error('原附件路径已被占用，不能覆盖恢复')
   renamePatiently(trashPath, formerPath)
-}
-
-/** The first free path for the file in the folder: 发票.pdf, 发票_v2.pdf, 发票_v3.pdf … */
-export function uniqueVersionedPath(folder: string, fileName: string): string {
-  const { name, ext } = path.parse(fileName)
-  let file = path.join(folder, fileName)
-  for (let number = 2; existsSync(file); number++)
-    file = path.join(folder, `${name}_v${number}${ext}`)
-  return file
-}
-
-export function isFile(file: string): boolean {
-  return statSync(file, { throwIfNoEntry: false })?.isFile() ?? false
 }
 
 /** Fails with the system's own text when that could not open it. */

@@ -13,12 +13,10 @@ export { inEnvelope, withData } from './envelope.ts'
 export {
   assertPathInAllowedRoots,
   invoiceFileRoots,
-  isFile,
   isInsideAnyRoot,
   moveInvoiceFileToTrash,
   openWithSystem,
   restoreInvoiceFileFromTrash,
-  uniqueVersionedPath,
 } from './files.ts'
 export { registerReimbursementIpc } from './ipc.ts'
 export { listBatchDetailRows } from './ledger/installments.ts'

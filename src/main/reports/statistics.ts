@@ -8,6 +8,7 @@ import {
   type StatFilterCondition,
   type StatReportResult,
 } from '../../shared/reports/statistics.ts'
+import { withoutReservedSigns } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import {
   type Connection,
@@ -49,9 +50,7 @@ export async function exportStatReport(result: StatReportResult): Promise<Report
     ]),
   ])
   const stamp = displayTime().replace(/\D/g, '')
-  const filePath = dataOutputFilePath(
-    `统计报表_${name.replace(/[\\/:*?"<>|]/g, '_')}_${stamp}.xlsx`,
-  )
+  const filePath = dataOutputFilePath(`统计报表_${withoutReservedSigns(name)}_${stamp}.xlsx`)
   saveWorkbook(filePath, bytes)
   return { filePath, rowCount: rows.length }
 }

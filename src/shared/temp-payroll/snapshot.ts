@@ -1,6 +1,7 @@
 /** The first output of a version freezes it; every later one is made from that record. */
 
 import { isRecord, parseJsonRecord } from '../json.ts'
+import { fileNameOf } from '../text.ts'
 import {
   fieldPath,
   isLedgerAmount,
@@ -57,7 +58,7 @@ export function buildTemporaryPayrollOutputSnapshot(
     capturedAt: capturedAt.toISOString(),
     unitName: view.unitName,
     versionSource: view.versionSource,
-    sourceFileName: view.sourceFileName.replace(/^.*[\\/]/, ''),
+    sourceFileName: fileNameOf(view.sourceFileName),
     sourceContentHash: view.sourceContentHash,
     remark: view.remark,
     rows: view.rows,

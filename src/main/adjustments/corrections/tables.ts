@@ -21,9 +21,7 @@ export async function exportList(
   rows: unknown[][],
 ): Promise<string> {
   const bytes = await buildSheetRowsXlsx(sheetName, rows)
-  const filePath = dataOutputFilePath(
-    `${stem}_${localTimestamp(now()).replace(/\d{8}/, '$&_')}.xlsx`,
-  )
+  const filePath = dataOutputFilePath(`${stem}_${localTimestamp(now(), '_')}.xlsx`)
   saveWorkbook(filePath, bytes)
   return filePath
 }

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { sha256OfJson } from '../digests.ts'
 import { shell } from '../environment.ts'
 import { appInstance } from '../instance/index.ts'
 import { findLoginUser, type LoginUser } from './users.ts'
@@ -46,9 +46,7 @@ export async function findRememberedUser(): Promise<LoginUser | undefined> {
 }
 
 function fingerprintOf({ username, credential, roles }: LoginUser): string {
-  return createHash('sha256')
-    .update(JSON.stringify([username, credential, roles]))
-    .digest('hex')
+  return sha256OfJson([username, credential, roles])
 }
 
 function proofFile(): string {

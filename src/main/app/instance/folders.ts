@@ -2,6 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { now } from '../clock.ts'
 import { assertDevIsolatedPath, guardDevIsolatedPath } from '../development/index.ts'
+import { firstFreePath } from '../files.ts'
 import { appInstance } from './instance.ts'
 import { isPathInside, safeFileName } from './paths.ts'
 
@@ -50,10 +51,8 @@ export function tempRootPath(...segments: string[]): string {
 
 /** The first free path for the file in the output folder: 报表.xlsx, 报表(2).xlsx, 报表(3).xlsx … */
 export function uniqueDataOutputPath(fileName: string): string {
-  const { name, ext } = path.parse(safeFileName(fileName))
-  let file = dataOutputPath(name + ext)
-  for (let number = 2; existsSync(file); number++) file = dataOutputPath(`${name}(${number})${ext}`)
-  return file
+  const file = firstFreePath(dataOutputPath(), safeFileName(fileName), (number) => `(${number})`)
+  return guardDevIsolatedPath(file)
 }
 
 export function salaryOutputPeriodPath(

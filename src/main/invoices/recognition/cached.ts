@@ -6,7 +6,7 @@ import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
 import { readNumber } from '../../../shared/numbers.ts'
 import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
-import { digestOfFile } from '../../app/files.ts'
+import { digestOfFile } from '../../app/digests.ts'
 import {
   findInvoiceOcrResultCache,
   findOcrResultCache,

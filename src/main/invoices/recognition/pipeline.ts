@@ -9,7 +9,7 @@ import type { InvoiceFileResult, PayeeMatchStatus } from '../../../shared/invoic
 import { uncalledPlatformStep } from '../../../shared/invoices/ocr-raw.ts'
 import type { InvoiceProcessResult } from '../../../shared/invoices/parse.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
-import { digestOfFile } from '../../app/files.ts'
+import { digestOfFile } from '../../app/digests.ts'
 import { findSoftDuplicate } from '../../reimbursement/index.ts'
 import { runWhenFree } from '../background.ts'
 import { lookupCached } from './cached.ts'

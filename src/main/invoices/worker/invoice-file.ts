@@ -12,7 +12,7 @@ import type {
 } from '../../../shared/invoices/parse.ts'
 import { readNumber } from '../../../shared/numbers.ts'
 import { messageOf } from '../../../shared/text.ts'
-import { digestOfFile } from '../../app/files.ts'
+import { digestOfFile } from '../../app/digests.ts'
 import { readOfdInvoice } from './ofd.ts'
 import { readPdfInvoice } from './pdf.ts'
 import { type InvoiceFileSniff, sniffInvoiceFile } from './sniff.ts'

@@ -11,7 +11,7 @@ import {
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
-import { renamePatiently, replaceFile } from '../../app/files.ts'
+import { renamePatiently, replaceFile, uniqueFilePathInDir } from '../../app/files.ts'
 import { isInsideOrEqual, tempRootPath } from '../../app/instance/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'
 
@@ -84,15 +84,6 @@ export function listCompletedArchiveMoves(db: Connection, period: Period): Archi
   )
   const byFile = Map.groupBy(moves, ({ label, sourcePath }) => `${label}\0${sourcePath}`)
   return Array.from(byFile.values(), ([newest]) => newest)
-}
-
-/** 清单.json, 清单_2.json, 清单_3.json … */
-export function uniqueFilePathInDir(folder: string, fileName: string): string {
-  const { name, ext } = path.parse(fileName)
-  let file = path.join(folder, fileName)
-  for (let number = 2; existsSync(file); number++)
-    file = path.join(folder, `${name}_${number}${ext}`)
-  return file
 }
 
 /** The copy is whole or not there, whenever the program ends. */

@@ -12,7 +12,7 @@ import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/p
 import type { TemporaryMonthCloseReceipt } from '../../../shared/temp-payroll/close-receipt.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact, updateRow } from '../../app/database/index.ts'
-import { replaceFile } from '../../app/files.ts'
+import { replaceFile, uniqueFilePathInDir } from '../../app/files.ts'
 import { salaryOutputPeriodPath } from '../../app/instance/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import {
@@ -36,7 +36,7 @@ import {
   resolveSalaryTablesCloseState,
   zeroBackpayFieldsAtMonthClose,
 } from './advance.ts'
-import { type Archive, moveRunFilesToArchive, uniqueFilePathInDir } from './archive-files.ts'
+import { type Archive, moveRunFilesToArchive } from './archive-files.ts'
 
 type MovedFiles = Awaited<ReturnType<typeof moveRunFilesToArchive>>
 

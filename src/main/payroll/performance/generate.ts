@@ -1,3 +1,4 @@
+import { utcTimestamp } from '../../../shared/dates.ts'
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import {
   comparePerformanceMonths,
@@ -87,7 +88,7 @@ function loadPersonnelStatusByIdCard(db: Connection): Map<string, string> {
 /** Ends in the UTC time down to the tenth of a second: 20250301_083015_4. */
 function fileNameOf(unitName: string, periods: readonly Period[]): string {
   const unit = withoutReservedSigns(unitName) || '结果表'
-  const stamp = now().toISOString().slice(0, 21).replace(/[-:]/g, '').replace(/[T.]/g, '_')
+  const stamp = utcTimestamp(now(), '_', 1)
   return `${unit}绩效工资_${periods.map(payrollPeriodKey).join('_')}_${stamp}.xlsx`
 }
 

@@ -39,6 +39,6 @@ function pdfFileName({ integratedPeriod, salaryWorkbookPath, paper }: PrintJobRe
   const stem = integratedPeriod
     ? `本地一体化_${payrollPeriodKey(integratedPeriod)}`
     : workbookName.replace(/[<>:"/\\|?*\s-]/g, '_') || '工资表'
-  const stamp = localTimestamp(now()).replace(/^\d{8}/, '$&-')
+  const stamp = localTimestamp(now(), '-')
   return `工资表_${stem}_${paper === 'a4' ? 'A4' : '210x130'}_${stamp}.pdf`
 }

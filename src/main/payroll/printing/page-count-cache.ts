@@ -1,11 +1,11 @@
 /** Counting takes seconds, so the counts of an unchanged workbook are kept, also over a restart. */
 
-import { createHash } from 'node:crypto'
 import { statSync } from 'node:fs'
 import type { PrintJobRequest, PrintPageSummary } from '../../../shared/print/jobs.ts'
 import { REPORT_PRINT_KINDS } from '../../../shared/print/kinds.ts'
 import { profileOfKind } from '../../../shared/print/profiles.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
+import { sha256Hex } from '../../app/digests.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { readJsonSetting, writeJsonSetting } from '../../app/settings/index.ts'
 import { profilesOf } from './documents.ts'
@@ -60,7 +60,7 @@ function printPageCacheKey(request: PrintJobRequest): string | undefined {
     extraSheetsOnly: request.extraSheetsOnly ?? false,
     extraSheetsBeforeWorkbook: request.extraSheetsBeforeWorkbook ?? false,
   })
-  return `${LAYOUT_RULE}|${createHash('sha256').update(inputs).digest('hex')}`
+  return `${LAYOUT_RULE}|${sha256Hex(inputs)}`
 }
 
 function stampOf(file?: string) {

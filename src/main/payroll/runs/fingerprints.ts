@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import type { ReportSheet } from '../../../shared/payroll/report.ts'
+import { sha256OfJson } from '../../app/digests.ts'
 
 const RETIRED_SHEETS = ['退休工资', '退休房补']
 const INSURANCE_SHEETS = ['五险一金', '凭证', '保险导入', '报销凭证']
@@ -15,7 +15,7 @@ export function fingerprintReportSheets(sheets: readonly ReportSheet[]): string 
     columnWidths: sheet.columnWidths ?? [],
     rowHeights: sheet.rowHeights ?? [],
   }))
-  return createHash('sha256').update(JSON.stringify(reduced)).digest('hex')
+  return sha256OfJson(reduced)
 }
 
 /** Stays the same when only the declaration is added to a month. */

@@ -10,7 +10,7 @@ import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
 import { shell } from '../../app/environment.ts'
-import { replaceFile } from '../../app/files.ts'
+import { replaceFile, uniqueFilePathInDir } from '../../app/files.ts'
 import { tempPeriodPath } from '../../app/instance/index.ts'
 import { buildTaxWriteBackScript } from './excel-scripts.ts'
 import { runPowerShellEncodedCommand, withScriptDataFile } from './powershell.ts'
@@ -71,10 +71,7 @@ async function backUp({ workbookPath, period, stamp, earlierBackupPath }: TaxWri
   const { name, ext } = path.parse(workbookPath)
   const stem = `个税回写前_${stamp}_${name.replace(/[<>:"/\\|?*]+/g, '_') || '工资表'}`
   const content = await readFile(workbookPath)
-  for (let counter = 1; ; counter++) {
-    const target = path.join(folder, `${stem}${counter > 1 ? `_${counter}` : ''}${ext || '.xlsx'}`)
-    if (existsSync(target)) continue
-    replaceFile(target, content)
-    return target
-  }
+  const target = uniqueFilePathInDir(folder, stem + (ext || '.xlsx'))
+  replaceFile(target, content)
+  return target
 }

@@ -1,13 +1,14 @@
-import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { utcTimestamp } from '../../../shared/dates.ts'
 import type { SourceVersionKind } from '../../../shared/payroll/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { withoutReservedSigns } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
-import { digestOfFile, replaceFile } from '../../app/files.ts'
+import { digestOfFile, sha256Hex } from '../../app/digests.ts'
+import { replaceFile } from '../../app/files.ts'
 import { tempRootPath } from '../../app/instance/index.ts'
 
 export async function hashSourceFile(filePath: string): Promise<{ size: number; sha256: string }> {
@@ -25,12 +26,12 @@ export async function archiveSourceVersionCopy(
 ): Promise<string> {
   const sourceName = path.basename(sourcePath)
   const content = await readFile(sourcePath)
-  if (createHash('sha256').update(content).digest('hex') !== sha256)
+  if (sha256Hex(content) !== sha256)
     throw new Error(`“${sourceName}”在读取期间被改动，请保存并关闭该文件后重试`)
 
   const folder = tempRootPath('source-versions', payrollPeriodKey(period), kind)
   await mkdir(folder, { recursive: true })
-  const prefix = `${archiveStamp()}_${sha256.slice(0, 12)}`
+  const prefix = `${utcTimestamp(now(), '_', 2)}_${sha256.slice(0, 12)}`
   const name = withoutReservedSigns(sourceName)
   let target = path.join(folder, `${prefix}_${name}`)
   for (let counter = 1; existsSync(target); counter++)
@@ -41,9 +42,4 @@ export async function archiveSourceVersionCopy(
 
 export async function isIntactCopy(archivePath: string, sha256: string): Promise<boolean> {
   return existsSync(archivePath) && (await hashSourceFile(archivePath)).sha256 === sha256
-}
-
-/** UTC, down to hundredths of a second: 20250310_013000_25. */
-function archiveStamp() {
-  return now().toISOString().slice(0, 22).replace(/[-:]/g, '').replace(/[T.]/g, '_')
 }

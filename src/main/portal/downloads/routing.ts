@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
+import { utcTimestamp } from '../../../shared/dates.ts'
 import type {
   DownloadedWorkbookKind,
   WebviewDownloadDoneEvent,
@@ -10,7 +11,7 @@ import { messageOf, withoutBlanks, withoutReservedSigns } from '../../../shared/
 import type { ViewDownload } from '../../../shell/views/types.ts'
 import { now } from '../../app/clock.ts'
 import { shell } from '../../app/environment.ts'
-import { renamePatiently } from '../../app/files.ts'
+import { renamePatiently, uniqueFilePathInDir } from '../../app/files.ts'
 import {
   appInstance,
   downloadPendingFolder,
@@ -140,10 +141,7 @@ async function saveInto(download: ViewDownload, folder: string, name: string): P
 /** Waits for nothing between finding a free name and taking it, so no other download can. */
 function moveIntoFolderUnique(file: string, folder: string, name: string): string {
   mkdirSync(folder, { recursive: true })
-  const { name: base, ext } = path.parse(name)
-  let target = path.join(folder, name)
-  for (let number = 2; existsSync(target); number++)
-    target = path.join(folder, `${base}_${number}${ext}`)
+  const target = uniqueFilePathInDir(folder, name)
   renamePatiently(file, target)
   return target
 }
@@ -151,6 +149,6 @@ function moveIntoFolderUnique(file: string, folder: string, name: string): strin
 /** 工资.xlsx becomes 工资_20240506_070809_1.xlsx: UTC, down to the tenth of a second. */
 function stampedName(name: string, defaultExtension: string): string {
   const { name: base, ext } = path.parse(withoutReservedSigns(name))
-  const stamp = now().toISOString().replace(/[-:]/g, '').replace(/[T.]/g, '_').slice(0, 17)
+  const stamp = utcTimestamp(now(), '_', 1)
   return `${base}_${stamp}${ext || defaultExtension}`
 }

@@ -8,7 +8,8 @@ import {
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { transact } from '../../app/database/index.ts'
-import { isFile, openWithSystem } from '../files.ts'
+import { isFile } from '../../app/files.ts'
+import { openWithSystem } from '../files.ts'
 import { revertReimbursementBatch } from '../ledger/installments.ts'
 import {
   importFileHashOf,

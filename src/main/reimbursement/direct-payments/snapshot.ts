@@ -44,8 +44,7 @@ export async function saveDirectPaymentSync(
 ): Promise<DirectPaymentSyncResult> {
   const time = now()
   const syncedAt = time.toISOString()
-  const batchId =
-    textOf(payload?.batchId) || `portal-sync-${localTimestamp(time).replace(/^\d{8}/, '$&-')}`
+  const batchId = textOf(payload?.batchId) || `portal-sync-${localTimestamp(time, '-')}`
   const entries = await receive(ENTRIES, batchId, payload?.entryFile, payload?.entryRows)
   const notices = await receive(NOTICES, batchId, payload?.noticeFile, payload?.noticeRows)
 

@@ -5,12 +5,12 @@ import {
   type ImportRecord,
   validatePreviewMapping,
 } from '../../../shared/reimbursement/table-import.ts'
+import { isFile } from '../../app/files.ts'
 import {
   assertSafeImportArchive,
   excelCellToValue,
   readWorkbookModel,
 } from '../../workbooks/index.ts'
-import { isFile } from '../files.ts'
 import { assertImportWorkbookPath } from './chosen-file.ts'
 
 const PREVIEW_ROWS = 10

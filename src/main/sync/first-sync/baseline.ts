@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { utcTimestamp } from '../../../shared/dates.ts'
 import {
   type BaselineChunk,
   type BaselinePayload,
@@ -139,7 +140,7 @@ function readProgress(db: Connection): Progress | undefined {
 }
 
 async function createPreBaselineSnapshot(): Promise<string> {
-  const stamp = now().toISOString().replace(/\D/g, '').slice(0, 14)
+  const stamp = utcTimestamp(now())
   const name = `salary-system-before-unified-sync-${stamp}-${randomUUID().slice(0, 8)}.sqlite`
   return (await createBackupNamed(name)).filePath
 }

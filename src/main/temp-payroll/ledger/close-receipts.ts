@@ -15,7 +15,7 @@ import {
   type TemporaryMonthCloseReceipt,
 } from '../../../shared/temp-payroll/close-receipt.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
-import { sha256Of } from '../../app/digests.ts'
+import { sha256Hex } from '../../app/digests.ts'
 import { findHistoryPeriod } from '../../payroll/history/index.ts'
 import { loadTemporaryPayrollRecords } from './records.ts'
 import {
@@ -81,7 +81,7 @@ export function fingerprintTemporaryPayrollPeriod(
   // Damaged funding is refused, not fingerprinted.
   fundingOf(version)
   const period = stripTemporaryPeriodSystemColumns({ ...version, status })
-  return sha256Of(canonicalJson({ period, rows: loadTemporaryPayrollRecords(db, version.id) }))
+  return sha256Hex(canonicalJson({ period, rows: loadTemporaryPayrollRecords(db, version.id) }))
 }
 
 export function stripTemporaryPeriodSystemColumns(row: Row): Row {

@@ -18,7 +18,7 @@ import type { TemporaryPayrollOutputSnapshot } from '../../../shared/temp-payrol
 import { isMonthKey, monthAfter, sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, insertRow, transact, updateRow } from '../../app/database/index.ts'
-import { sha256Of } from '../../app/digests.ts'
+import { sha256Hex } from '../../app/digests.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import {
   findHistoryPeriod,
@@ -108,7 +108,7 @@ function temporaryLedgerContentHash(
   { period, rows, funding, remark }: LedgerContent,
   version: number,
 ) {
-  return sha256Of(canonicalJson({ period, version, rows, funding, remark }))
+  return sha256Hex(canonicalJson({ period, version, rows, funding, remark }))
 }
 
 function historyValuesOf(snapshot: LedgerContent, reportPeriod: string) {

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { LARGEST_AMOUNT } from '../../../shared/temp-payroll/fields.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { digestOfFile } from '../../app/files.ts'
+import { digestOfFile } from '../../app/digests.ts'
 import { importFolderPath } from '../../app/instance/index.ts'
 import { detectMonthlyPayrollSourceKind } from '../../import-folder/index.ts'
 import {

@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/temp-payroll/outputs.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, transact, updateRow } from '../../app/database/index.ts'
-import { sha256Of } from '../../app/digests.ts'
+import { sha256Hex } from '../../app/digests.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import { readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import { findTemporaryPayrollOutput, type StoredOutput } from './list.ts'
@@ -60,7 +60,7 @@ function queue(db: Connection, output: StoredOutput, update: SchoolHireVoucherPu
     throw new Error('该校聘凭证已推送，须明确确认后才能重复推送')
   if (!existsSync(filePath)) throw new Error('本机没有校聘凭证文件，请重新生成')
   const bytes = readFileSync(filePath)
-  if (sha256Of(bytes) !== voucher.fileHash) throw new Error('校聘凭证文件内容已变化，请重新生成')
+  if (sha256Hex(bytes) !== voucher.fileHash) throw new Error('校聘凭证文件内容已变化，请重新生成')
   const attemptId = running ?? randomUUID()
   store(db, output, 'queued', attemptId)
   return { attemptId, fileBase64: bytes.toString('base64'), fileSize: bytes.length }

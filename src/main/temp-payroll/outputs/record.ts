@@ -2,6 +2,7 @@
 
 import { rmSync } from 'node:fs'
 import { basename } from 'node:path'
+import { utcTimestamp } from '../../../shared/dates.ts'
 import type {
   SchoolHirePushStatus,
   TemporaryOutputFormat,
@@ -79,7 +80,7 @@ export function outputNameEnding({
 }: LoadedOutput): string {
   const salary = sixDigitMonth(period)
   const months = reportPeriod ? `报账${sixDigitMonth(reportPeriod)}_工资${salary}` : salary
-  const stamp = now().toISOString().slice(0, 19).replace(/[-:]/g, '').replace('T', '-')
+  const stamp = utcTimestamp(now(), '-')
   return `${months}_v${version}_${stamp}`
 }
 

@@ -13,13 +13,13 @@ import type {
   TravelSubjectChoices,
 } from '../../../shared/travel-mobile/batch.ts'
 import { type Connection, insertRow, transact } from '../../app/database/index.ts'
+import { isFile } from '../../app/files.ts'
 import {
   allocateReimbursementBatchNo,
   assertBatchImportPath,
   assertBatchNoIsFree,
   batchImportFingerprint,
   findActiveReimbursementSource,
-  isFile,
   saveReimbursementBatchRow,
   writeBatchImportWorkbook,
 } from '../../reimbursement/index.ts'

@@ -1,4 +1,5 @@
-import { toTrimmedText } from '../../../shared/text.ts'
+import { utcTimestamp } from '../../../shared/dates.ts'
+import { toTrimmedText, withoutReservedSigns } from '../../../shared/text.ts'
 import {
   getVisibleColumns,
   type WorksheetExportResult,
@@ -37,6 +38,5 @@ export async function exportWorksheet(
 }
 
 function exportFileName(worksheetName: string): string {
-  const [date, time] = now().toISOString().replace(/[-:]/g, '').split(/[T.]/)
-  return `${worksheetName.replace(/[<>:"/\\|?*]/g, '_')}_${date}_${time}.xlsx`
+  return `${withoutReservedSigns(worksheetName)}_${utcTimestamp(now(), '_')}.xlsx`
 }

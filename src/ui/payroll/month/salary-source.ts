@@ -2,6 +2,7 @@ import type { DataSourceMode } from '../../../shared/payroll/input.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
+import { fileNameOf } from '../../../shared/text.ts'
 import type { ResolvedSources } from './sources.ts'
 
 /** What of a print job names the salary data. */
@@ -69,8 +70,4 @@ function cleanFileName(name: string) {
     .replace(/_+/g, '_')
     .replace(/^[_-]+/, '')
   return /^(\.[^.]*)?$/.test(rest) ? `文件${rest}` : rest
-}
-
-function fileNameOf(path: string) {
-  return path.replace(/^.*[\\/]/, '')
 }

@@ -3,6 +3,7 @@ import type {
   SchoolHireVoucherPushTicket,
 } from '../../../shared/temp-payroll/outputs.ts'
 import { sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
+import { fileNameOf } from '../../../shared/text.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, confirmDeed } from '../../kit/index.ts'
 import {
@@ -55,7 +56,7 @@ async function handOver({ id, period }: Output, ticket: SchoolHireVoucherPushTic
   const step = {
     kind: 'voucher',
     fileBase64,
-    fileName: ticket.filePath.replace(/^.*[\\/]/, '') || '校聘记账凭证.xlsx',
+    fileName: fileNameOf(ticket.filePath) || '校聘记账凭证.xlsx',
     label: `${sixDigitMonth(period)}校聘工资`,
     targetUnitFullName: ticket.unitName,
     targetUnitImportCode: ticket.unitImportCode,

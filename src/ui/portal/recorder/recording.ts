@@ -23,7 +23,7 @@ interface Screenshot {
 /** One recording, collected from the core and from the frames of the views that it is given. */
 export class Recording {
   readonly startedAt = new Date()
-  readonly id = `一体化录制-${localTimestamp(this.startedAt).replace(/^\d{8}/, '$&-')}`
+  readonly id = `一体化录制-${localTimestamp(this.startedAt, '-')}`
   readonly events: RecordedEvent[] = []
   readonly recorder = { targetWebviews: 0, installedFrames: 0, nativeTrackedWebviews: 0 }
   readonly screenshots: {
