@@ -12,7 +12,11 @@ import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { type Connection, transact } from '../app/database/index.ts'
 import { writeLog } from '../app/log/index.ts'
-import { countRunningOperations, listRunningOperationLabels } from '../app/requests/index.ts'
+import {
+  countRunningOperations,
+  isAnsweringRequests,
+  listRunningOperationLabels,
+} from '../app/requests/index.ts'
 import { readJsonSetting, writeJsonSetting } from '../app/settings/index.ts'
 import { mainWindow } from '../app/window/index.ts'
 import { startSyncRun } from './run.ts'
@@ -80,14 +84,14 @@ async function isTimeToRun(reason: Reason): Promise<boolean> {
     settings,
     isMediaAvailable,
     wasMediaAvailable,
-    isBusy: countRunningOperations() > 0,
+    isBusy: countRunningOperations() > 0 || isAnsweringRequests(),
     nowMs: now().getTime(),
     lastAttemptMs,
     reason,
   })
   if (decision === 'skip-busy') {
     lastAttemptMs = undefined
-    const labels = listRunningOperationLabels().join('、')
+    const labels = listRunningOperationLabels().join('、') || '处理其他请求'
     writeLog('info', 'auto-sync', `正在${labels}，本轮自动同步跳过，稍后重试`)
   }
   if (decision === 'skip-media' && wasMediaAvailable) {

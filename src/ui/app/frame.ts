@@ -2,6 +2,7 @@
 
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import type { WorksheetSummary } from '../../shared/worksheets/worksheets.ts'
+import { showToast } from '../kit/index.ts'
 import { initializeSalaryDataInPortal } from '../portal/index.ts'
 import {
   APP_MODULES,
@@ -44,9 +45,16 @@ export const showsTownshipWorksheet = computed(
 )
 /** The school-hired payroll stands in place of a worksheet. */
 export const showsTemporaryPayroll = ref(false)
-export const temporaryPayrollPage = shallowRef<{ confirmLeave(): Promise<boolean> } | null>(null)
+export const temporaryPayrollPage = shallowRef<{
+  confirmLeave(): Promise<boolean>
+  hasUnsavedChanges: boolean
+} | null>(null)
+// The switch may be turned on the other PC, and arrive in the middle of an edit.
 watch(hasTemporaryStaff, (isOn) => {
-  showsTemporaryPayroll.value &&= isOn
+  if (isOn || !showsTemporaryPayroll.value) return
+  if (temporaryPayrollPage.value?.hasUnsavedChanges)
+    showToast('warning', '校聘人员开关已关闭，未保存的编辑仍保留；重新开启后可以继续核对。')
+  showsTemporaryPayroll.value = false
 })
 
 export function isCurrent(key: ModuleKey): boolean {
@@ -88,6 +96,14 @@ export async function initializeSalaryDataViaPortal(): Promise<void> {
   if (!(await initializeSalaryDataInPortal())) return
   await loadAppSummary()
   enterModule('integrated')
+}
+
+/** In every module: all pages rest on the summary, which an unfinished first sync had refused. */
+export async function reloadAfterSync(): Promise<void> {
+  await Promise.all([loadAppSummary(), loadTemporaryStaffSwitch()])
+  if (isCurrent('payroll')) return selectTownshipWorksheet()
+  const worksheet = activeWorksheet.value ?? moduleWorksheets.value[0]
+  if (showsWorksheetPage.value && worksheet) await showWorksheet(worksheet)
 }
 
 export function enterModule(key: ModuleKey): void {

@@ -70,6 +70,17 @@ test('an exclusive call waits for running requests, background reads wait for it
   ])
 })
 
+test('a background read waits for the automatic sync, and for no other refusal', async () => {
+  const refusals = ['正在同步数据，请等待完成后重试', '', '当前用户缺少权限：payroll.edit', '']
+  async function read() {
+    const refusal = refusals.shift()
+    if (refusal) throw new Error(refusal)
+    return '在职工资'
+  }
+  assert.equal(await callInBackground(read), '在职工资')
+  await assert.rejects(callInBackground(read), /缺少权限/)
+})
+
 test('an exclusive call sends what was confirmed, whatever is edited during the wait', async () => {
   const people = ['张三', '李四']
   const loading = countRequest(pause(30))

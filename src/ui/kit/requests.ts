@@ -5,12 +5,16 @@
  */
 
 import { fromWire, toWire } from '../../shared/app/wire.ts'
+import { messageOf } from '../../shared/text.ts'
 
 type Method<Values extends unknown[], Answer> = (...values: Values) => Promise<Answer>
 
 /** After this the core decides, and says what is in the way. */
 const LONGEST_WAIT_MS = 15_000
 const LOOK_AGAIN_MS = 20
+const ASK_AGAIN_MS = 500
+/** The automatic sync is the one exclusive operation that no page has started. */
+const REFUSED_FOR_SYNC = '正在同步数据，请等待完成后重试'
 
 let unansweredRequests = 0
 let exclusiveCalls = 0
@@ -42,13 +46,21 @@ export async function callExclusively<Values extends unknown[], Answer>(
   }
 }
 
-/** For polls and other reads that can wait until an exclusive call has ended. */
+/** For polls and other reads that can wait until an exclusive call or a sync has ended. */
 export async function callInBackground<Values extends unknown[], Answer>(
   method: Method<Values, Answer>,
   ...values: Values
 ): Promise<Answer> {
-  while (exclusiveCalls > 0) await pause(LOOK_AGAIN_MS)
-  return method(...values)
+  const deadline = Date.now() + LONGEST_WAIT_MS
+  while (true) {
+    while (exclusiveCalls > 0) await pause(LOOK_AGAIN_MS)
+    try {
+      return await method(...values)
+    } catch (error) {
+      if (messageOf(error) !== REFUSED_FOR_SYNC || Date.now() > deadline) throw error
+      await pause(ASK_AGAIN_MS)
+    }
+  }
 }
 
 /** A copy without Vue's reactivity that later edits do not touch. */

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { AppSummary, WorksheetSummary } from '../../shared/worksheets/worksheets.ts'
 import { salaryApi } from '../bridge.ts'
-import { errorMessage, latestOnly } from '../kit/index.ts'
+import { callInBackground, errorMessage, latestOnly } from '../kit/index.ts'
 
 /** What the program knows of its worksheets. */
 export const summary = shallowRef<AppSummary>()
@@ -14,7 +14,7 @@ const reads = latestOnly()
 export async function loadAppSummary(): Promise<void> {
   const isLatest = reads.begin()
   try {
-    const answer = await salaryApi.getSummary()
+    const answer = await callInBackground(salaryApi.getSummary)
     if (!isLatest()) return
     summary.value = answer
     summaryError.value = ''

@@ -19,7 +19,7 @@ const REGISTRATION = {
   lines: [{ id: 1, end_place: '省城', line_amount: 180 }],
 }
 
-test('a PC is paired in the dialog and then shows the data of the other one', async () => {
+test('a PC closed by half a first sync is paired in the dialog and then shows the other one’s data', async () => {
   await p.login()
   await p.storeSchool()
   await p.sql(
@@ -34,17 +34,20 @@ test('a PC is paired in the dialog and then shows the data of the other one', as
   await q.queueDialogs(await createFirstSyncFile(p), ferry)
   await p.queueDialogs(ferry)
   await p.request('sync:choose-media')
+  await q.sql(`INSERT INTO sync_local_state (key, value) VALUES ('baseline_role', 'receiver')`)
 
   await page.getByLabel('用户名').fill('admin')
   await page.getByLabel('密码', { exact: true }).fill(defaultPassword)
   await press('立即登录')
   await press('工资数据')
+  await page.getByRole('main').getByText('首次同步尚未完成').waitFor()
   await press('同步数据')
   await dialog.getByText('尚未初始化').waitFor()
   await press('本机作为接收端：导入首次同步包')
   await press('备份并导入')
   await dialog.getByText('首次基线已完成').waitFor()
   await page.getByRole('main').getByText('王文华').first().waitFor()
+  await page.getByText('业务操作 440101-0101').waitFor({ state: 'attached' })
   await dialog.locator('.el-switch').click()
   assert.ok(await dialog.getByRole('button', { name: '同步数据' }).isDisabled())
   await press('选择摆渡盘')

@@ -90,3 +90,21 @@ test('a record is changed and removed in its own month; clearing takes all month
   await press('确认移除')
   await see('点击＋记录录入')
 })
+
+test('an edit outlasts the other PC turning school-hired staff off and on', async () => {
+  async function receiveSwitch(hasTemporaryStaff: boolean) {
+    const unit = await app.request('unit-settings:get')
+    await app.request('unit-settings:set', { ...unit, hasTemporaryStaff })
+    await app.page.evaluate(() => {
+      const detail = { ok: true, receivedChanges: 1, warnings: [] }
+      dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
+    })
+  }
+  await press('记录')
+  await field('姓名').fill('王五')
+  await receiveSwitch(false)
+  await see('校聘人员开关已关闭，未保存的编辑仍保留')
+  await receiveSwitch(true)
+  await press('校聘工资')
+  assert.equal(await field('姓名').inputValue(), '王五')
+})

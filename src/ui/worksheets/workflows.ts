@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import type { WorkflowSummary } from '../../shared/worksheets/workflows.ts'
 import { salaryApi } from '../bridge.ts'
-import { callExclusively, showError, showToast } from '../kit/index.ts'
+import { callExclusively, callInBackground, showError, showToast } from '../kit/index.ts'
 import { recordWorkflowNotice } from '../notices/index.ts'
 import { loadWorksheetRecords } from './page-state.ts'
 
@@ -10,7 +10,7 @@ export const workflows = shallowRef<WorkflowSummary[]>([])
 export const workflowRunningKey = ref('')
 
 export async function loadWorkflows(): Promise<void> {
-  workflows.value = await salaryApi.listWorkflows()
+  workflows.value = await callInBackground(salaryApi.listWorkflows)
 }
 
 export async function runWorkflowFromView(key: string, input?: unknown): Promise<void> {

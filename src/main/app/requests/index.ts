@@ -1,6 +1,11 @@
 export { assertBaselineComplete, isFirstSyncBaselineIncomplete } from './baseline.ts'
 export { answerRequest, handle } from './frame.ts'
-export { OperationBusyError, runExclusiveOperation, runInOperationScope } from './operations.ts'
+export {
+  isAnsweringRequests,
+  OperationBusyError,
+  runExclusiveOperation,
+  runInOperationScope,
+} from './operations.ts'
 export {
   countRunningOperations,
   listRunningOperationLabels,

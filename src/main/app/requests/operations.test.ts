@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { OperationBusyError, runExclusiveOperation, runInOperationScope } from './operations.ts'
+import {
+  isAnsweringRequests,
+  OperationBusyError,
+  runExclusiveOperation,
+  runInOperationScope,
+} from './operations.ts'
 
 const busyWith = (label: string) => (error: Error) =>
   error instanceof OperationBusyError && error.message === `正在${label}，请等待完成后重试`
@@ -31,8 +36,10 @@ test('an exclusive operation does not start while other work runs', async () => 
   const close = () => runExclusiveOperation('工资月结', () => 'closed')
 
   await assert.rejects(close(), { message: '其他业务操作尚未结束，请等待完成后重试' })
+  assert.ok(isAnsweringRequests())
   exporting.resolve()
   await other
+  assert.equal(await runExclusiveOperation('工资月结', isAnsweringRequests), false)
   assert.equal(await close(), 'closed')
 })
 

@@ -33,6 +33,11 @@ export async function runInOperationScope<Result>(
   }
 }
 
+/** Ordinary work, be it only a page's poll, for which an exclusive operation would be refused. */
+export function isAnsweringRequests(): boolean {
+  return activeScopes.size > 0 && !exclusive
+}
+
 /** Starts only when nothing else runs, and keeps everything else out until it ends. */
 export function runExclusiveOperation<Result>(
   label: string,
