@@ -1,4 +1,4 @@
-import { roundMoney } from './money.ts'
+import { roundMoney, toCents } from './money.ts'
 
 const DIGITS = '零壹贰叁肆伍陆柒捌玖'
 const PLACE_UNITS = ['', '拾', '佰', '仟']
@@ -6,7 +6,7 @@ const GROUP_UNITS = ['', '万', '亿', '兆']
 
 /** An amount in capital numerals, as vouchers carry it: 1234.5 is 壹仟贰佰叁拾肆元伍角. */
 export function amountInWords(amount: number): string {
-  const cents = Math.round(roundMoney(Math.abs(amount)) * 100)
+  const cents = toCents(Math.abs(amount))
   const sign = amount < 0 && cents ? '负' : ''
   return `${sign}${integerToChineseCapital(Math.floor(cents / 100))}元${centsInWords(cents % 100)}`
 }

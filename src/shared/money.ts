@@ -28,9 +28,14 @@ export function roundCentsHalfAway(value: number): number {
   return (Math.sign(value) * Math.floor(Math.abs(value) * 100 + 0.5)) / 100 + 0
 }
 
+/** The whole cents of an amount, rounded as `roundMoney` does. */
+export function toCents(amount: number): number {
+  return Math.round(roundMoney(amount) * 100)
+}
+
 /** Adds whole cents, so that no fraction of a cent builds up. */
 export function sumMoney(amounts: readonly number[]): number {
-  return amounts.reduce((cents, amount) => cents + Math.round(roundMoney(amount) * 100), 0) / 100
+  return amounts.reduce((cents, amount) => cents + toCents(amount), 0) / 100
 }
 
 /** Reads an amount as people type it; whatever is no number counts 0. */

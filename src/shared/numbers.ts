@@ -11,3 +11,12 @@ export function readWholeNumber(value: unknown): number | undefined {
   const number = readNumber(value)
   return Number.isInteger(number) ? number : undefined
 }
+
+export function clamp(value: number, lowest: number, highest: number): number {
+  return Math.min(highest, Math.max(lowest, value))
+}
+
+/** An id, a version or a row's number. */
+export function isPositiveInteger(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 1
+}

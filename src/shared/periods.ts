@@ -66,6 +66,28 @@ export function formatPeriodZh({ year, month }: Period): string {
   return `${year}年${month}月`
 }
 
+export function isMonthKey(value: unknown): value is string {
+  return typeof value === 'string' && /^(?!0000)\d{4}-(0[1-9]|1[0-2])$/.test(value)
+}
+
+/** 202503 for 2025-03. */
+export function sixDigitMonth(monthKey: string): string {
+  return monthKey.replace('-', '')
+}
+
+export function monthAfter(monthKey: string): string {
+  return payrollPeriodKey(nextPeriod(periodOfKey(monthKey)))
+}
+
+export function monthBefore(monthKey: string): string {
+  return payrollPeriodKey(previousPayrollPeriod(periodOfKey(monthKey)))
+}
+
+export function lastDayOf(monthKey: string): number {
+  const { year, month } = periodOfKey(monthKey)
+  return new Date(year, month, 0).getDate()
+}
+
 type ImportFilePeriod =
   | { status: 'no-period' }
   | { status: 'multi-period'; periods: Period[] }

@@ -43,3 +43,7 @@ export function codeForm(code: unknown): string {
 export function fileNameOf(path: string): string {
   return path.replace(/^.*[\\/]/, '')
 }
+
+export function isTextLike(value: unknown, pattern: RegExp): boolean {
+  return typeof value === 'string' && pattern.test(value)
+}

@@ -7,6 +7,7 @@ import {
   readTemporaryPayrollUnitContext,
   saveTemporaryPayrollVersion,
 } from '../../src/main/temp-payroll/ledger/index.ts'
+import { monthAfter } from '../../src/shared/periods.ts'
 import {
   amountOf,
   blankLedgerRow,
@@ -16,7 +17,6 @@ import {
 import type { SchoolHireAccountingPackage } from '../../src/shared/temp-payroll/outputs.ts'
 import type { TemporaryRowContent } from '../../src/shared/temp-payroll/row.ts'
 import { stampTemporaryAmountSources } from '../../src/shared/temp-payroll/sources.ts'
-import { monthAfter } from '../../src/shared/temp-payroll/year-month.ts'
 import type { TestCore } from './core.ts'
 import { inventIdCard, inventSchool, type School } from './school.ts'
 import type { Cell } from './workbooks.ts'

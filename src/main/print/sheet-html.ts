@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../shared/html.ts'
+import { sum } from '../../shared/lists.ts'
 import { printFontFamilyCss } from '../../shared/print/fonts.ts'
 import { type Paper, type ReportPrintKind, reportKindOfSheet } from '../../shared/print/kinds.ts'
 import {
@@ -16,7 +17,6 @@ import {
   fitColumns,
   fitReportColumns,
   type SheetTable,
-  sum,
   type TableCell,
   type TableRow,
   withTitleRunningOn,

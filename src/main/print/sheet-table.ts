@@ -1,5 +1,6 @@
 /** What a sheet is as a table: the role of each row, its cells with their spans, the widths. */
 
+import { sum } from '../../shared/lists.ts'
 import type { PrintSheetModel } from './sheet-model.ts'
 
 export interface SheetTable {
@@ -118,10 +119,6 @@ export function withTitleRunningOn(row: TableRow, widthsPx: number[]): TableRow 
     cells.push(running ?? cell)
   }
   return { ...row, cells }
-}
-
-export function sum(numbers: readonly number[]): number {
-  return numbers.reduce((total, number) => total + number, 0)
 }
 
 /** The widest text of each column, in widths of a Chinese character. */

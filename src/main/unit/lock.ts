@@ -1,6 +1,6 @@
 import type { UnitSettingsLockState } from '../../shared/app/settings.ts'
 import { LOOKUP_WORKSHEET_NAMES } from '../../shared/worksheets/lookups.ts'
-import { type Connection, quoteIdentifier, tableNamesOf } from '../app/database/index.ts'
+import { type Connection, countRows, tableNamesOf } from '../app/database/index.ts'
 import { loadWorksheetDefinitions } from '../worksheets/definitions/index.ts'
 
 /** What locks the unit besides the worksheets, and the name the user reads. */
@@ -40,11 +40,5 @@ export function assertUnitIsNotLocked(db: Connection) {
   const more = tables.length > 3 ? '等' : ''
   throw new Error(
     `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
-  )
-}
-
-function countRows(db: Connection, table: string): number {
-  return (
-    db.get<{ rows: number }>(`SELECT COUNT(*) AS rows FROM ${quoteIdentifier(table)}`)?.rows ?? 0
   )
 }

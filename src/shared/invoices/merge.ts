@@ -1,3 +1,4 @@
+import { distinct } from '../lists.ts'
 import { withoutBlanks } from '../text.ts'
 import {
   type InvoiceField,
@@ -57,7 +58,7 @@ export function mergeInvoiceSourceResults(results: InvoiceSourceResult[]): Invoi
     confidence: mergedConfidence(contributing, mismatch.length, missing.length),
     mismatch,
     verify_status: mismatch.length ? 'conflict' : missing.length ? 'pending' : 'auto',
-    verify_source: JSON.stringify([...new Set(results.map(({ source }) => source))]),
+    verify_source: JSON.stringify(distinct(results.map(({ source }) => source))),
     isComplete: !missing.length,
     missingRequiredFields: missing,
     meta: { tier: classifyRecognitionTier(results, mismatch.length, missing.length), fieldSources },

@@ -1,4 +1,5 @@
 import { roundCents } from '../money.ts'
+import { clamp } from '../numbers.ts'
 import {
   type InvoiceField,
   type InvoiceParsedFields,
@@ -53,7 +54,7 @@ export function mergedConfidence(
   const bonus =
     Math.min(0.12, 0.03 * (results.length - 1)) + Math.min(0.08, 0.04 * structured.length)
   const confidence = roundCents(base + bonus - 0.15 * conflicts - 0.1 * missing)
-  return Math.min(0.99, Math.max(0.01, confidence))
+  return clamp(confidence, 0.01, 0.99)
 }
 
 export function classifyRecognitionTier(

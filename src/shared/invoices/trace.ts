@@ -1,6 +1,7 @@
 /** How a file was recognised, for the user to read. */
 
 import { isRecord, parseJsonRecord } from '../json.ts'
+import { distinct } from '../lists.ts'
 import { textOf } from '../reimbursement/tables.ts'
 import type { InvoiceOcrRaw } from './intake.ts'
 import { amountSourceLabel } from './labels.ts'
@@ -62,7 +63,7 @@ export function summarizeParsedInvoice(row: ParsedInvoiceRow): string {
 export function compareSources({ steps, merged }: InvoiceOcrRaw) {
   const fieldsOf = (name: string) => steps.find(({ step }) => step === name)?.fields
   const met = [...steps.map(({ fields }) => fields ?? {}), merged].flatMap(Object.keys)
-  return [...new Set([...Object.keys(COMPARED_FIELDS), ...met])]
+  return distinct([...Object.keys(COMPARED_FIELDS), ...met])
     .filter((field) => field !== 'items')
     .map((field) => {
       const shown = (fields: InvoiceParsedFields = {}) => cellText(Reflect.get(fields, field))

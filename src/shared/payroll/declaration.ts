@@ -1,5 +1,6 @@
 /** The rows of the social-insurance declaration: their kind, their payer and their month. */
 
+import { distinct } from '../lists.ts'
 import { roundCents } from '../money.ts'
 import {
   type InsuranceKindKey,
@@ -124,7 +125,7 @@ export function aggregateSocialItems(rows: readonly ClassifiedSocialRow[]): Soci
 function aggregateOf(item: InsuranceKindKey, rows: ClassifiedSocialRow[]): SocialItemAggregate {
   const sumOf = (side: PayerSide) =>
     roundCents(rows.reduce((sum, row) => sum + (row.side === side ? row.amount : 0), 0))
-  const headcounts = [...new Set(rows.map(({ headcount }) => headcount))].filter(
+  const headcounts = distinct(rows.map(({ headcount }) => headcount)).filter(
     (headcount) => Number.isFinite(headcount) && headcount > 0,
   )
   return {
@@ -133,8 +134,10 @@ function aggregateOf(item: InsuranceKindKey, rows: ClassifiedSocialRow[]): Socia
     employer: sumOf('employer'),
     headcount: headcounts[0] ?? 0,
     ...(headcounts.length > 1 && { headcountConflict: headcounts }),
-    sidesPresent: [...new Set(rows.map(({ side }) => side))],
-    unitCodes: [...new Set(rows.map(({ unitCode }) => unitCode.trim()))].filter(Boolean).sort(),
+    sidesPresent: distinct(rows.map(({ side }) => side)),
+    unitCodes: distinct(rows.map(({ unitCode }) => unitCode.trim()))
+      .filter(Boolean)
+      .sort(),
   }
 }
 

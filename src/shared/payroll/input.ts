@@ -1,4 +1,5 @@
 import type { MonthlyPayrollSettings } from '../app/settings.ts'
+import { distinct } from '../lists.ts'
 import { toTrimmedText } from '../text.ts'
 
 /** Which is authoritative: the local salary tables (`integrated`) or the salary workbook. */
@@ -57,5 +58,5 @@ export function missingSourceMessage(input?: MonthlyPayrollInput): string | unde
 
 /** The distinct texts that are not empty, trimmed, in the order in which they first stand. */
 export function normalizeList(texts: readonly string[] = []): string[] {
-  return [...new Set(texts.map(toTrimmedText).filter(Boolean))]
+  return distinct(texts.map(toTrimmedText).filter(Boolean))
 }

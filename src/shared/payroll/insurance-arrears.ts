@@ -3,7 +3,8 @@
 import { normalizeIdCardKey } from '../identity.ts'
 import { parseJsonRecord } from '../json.ts'
 import { parseNumberLoose, roundMoney } from '../money.ts'
-import { toTrimmedText } from '../text.ts'
+import { isMonthKey, payrollPeriodKey } from '../periods.ts'
+import { isTextLike, toTrimmedText } from '../text.ts'
 import {
   batchCodeOfRow,
   groupCurrentRowsByPerson,
@@ -72,10 +73,10 @@ export function parseInsuranceArrearsClassification(text: string): InsuranceArre
   const record = parseJsonRecord(text)
   const isComplete =
     record?.version === 1 &&
-    matches(record.unitName, /\S/) &&
-    matches(record.period, /^\d{4}-(0[1-9]|1[0-2])$/) &&
-    matches(record.sourceName, /\S/) &&
-    matches(record.sourceSha256, /^[\da-f]{64}$/i) &&
+    isTextLike(record.unitName, /\S/) &&
+    isMonthKey(record.period) &&
+    isTextLike(record.sourceName, /\S/) &&
+    isTextLike(record.sourceSha256, /^[\da-f]{64}$/i) &&
     Array.isArray(record.entries) &&
     record.entries.length > 0
   if (!isComplete) throw new Error('保险补缴分类依据不完整，请核对操作记录')
@@ -127,9 +128,9 @@ function isSoundEntry(entry: InsuranceArrearsEntry | null) {
   const isCents = (part: number) => Number.isFinite(part) && part >= 0 && roundMoney(part) === part
   return (
     !!entry?.insurance &&
-    matches(entry.idCard, /^\d{17}[\dX]$/) &&
+    isTextLike(entry.idCard, /^\d{17}[\dX]$/) &&
     typeof entry.batchCode === 'string' &&
-    matches(entry.name, /\S/) &&
+    isTextLike(entry.name, /\S/) &&
     Number.isInteger(entry.sourceRow) &&
     entry.sourceRow >= 1 &&
     entry.amount > 0 &&
@@ -147,9 +148,8 @@ function isSameEntry(a: InsuranceArrearsEntry, b: InsuranceArrearsEntry) {
 }
 
 function periodKeyOfRow(row: SalaryRow) {
-  return `${parseNumberLoose(row.业务年度)}-${String(parseNumberLoose(row.月份)).padStart(2, '0')}`
-}
-
-function matches(value: unknown, pattern: RegExp) {
-  return typeof value === 'string' && pattern.test(value)
+  return payrollPeriodKey({
+    year: parseNumberLoose(row.业务年度),
+    month: parseNumberLoose(row.月份),
+  })
 }

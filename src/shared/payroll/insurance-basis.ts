@@ -1,6 +1,7 @@
 /** What the regular staff themselves paid in a month; the declared amounts are held against it. */
 
 import { normalizeIdCardKey } from '../identity.ts'
+import { distinct } from '../lists.ts'
 import { sumMoney } from '../money.ts'
 import type { AmountsByKind } from '../temp-payroll/insurance-kinds.ts'
 import { toTrimmedText } from '../text.ts'
@@ -70,7 +71,7 @@ export function buildInsuranceBasis(
 
 export function insuranceBasisOfWorkbook(salary: ParsedSalaryWorkbook): PersonalInsuranceBasis {
   const { active, activePeople } = salary
-  const idCards = [...new Set(activePeople.map(({ idCard }) => idCard).filter(Boolean))]
+  const idCards = distinct(activePeople.map(({ idCard }) => idCard).filter(Boolean))
   return {
     headcount: idCards.length,
     idCards,

@@ -1,4 +1,5 @@
 import type { UnitSettings } from '../app/settings.ts'
+import { distinct } from '../lists.ts'
 import { withoutBlanks } from '../text.ts'
 import { type CodeAndName, ECONOMIC_CLASSES as ECON } from './economic-classes.ts'
 import {
@@ -99,7 +100,7 @@ export function mergeInsurancePaymentRows(rows: readonly ReportRow[], prefix: st
   )
   return [...groups.values()].map((group) => {
     const { cohort, side, family, row } = group[0]
-    const labels = [...new Set(group.map(({ label }) => label))].join('、')
+    const labels = distinct(group.map(({ label }) => label)).join('、')
     const what =
       cohort === '校聘' && family === '医疗等' ? `医保等四险${side}` : `${labels}（${side}）`
     const cents = group.reduce((sum, payment) => sum + payment.cents, 0)

@@ -1,7 +1,7 @@
 /** Reads the answers of the portal's salary history, whose field names vary with its edition. */
 
 import { DEFAULT_UNIT_SETTINGS, type SalaryExportType } from '../app/settings.ts'
-import { isRecord } from '../json.ts'
+import { isRecord, recordsIn } from '../json.ts'
 import { readWholeNumber } from '../numbers.ts'
 import type { Period } from '../periods.ts'
 import { toTrimmedText, withoutBlanks } from '../text.ts'
@@ -116,10 +116,6 @@ export function readItemColumns(data: unknown): HistoryFieldColumn[] {
       raw: item,
     }))
     .filter(({ code, name }) => code && name)
-}
-
-export function recordsIn(list: unknown): PortalRow[] {
-  return Array.isArray(list) ? list.filter(isRecord) : []
 }
 
 /** Of the first field that is there; failing that, of one that is written with blanks. */

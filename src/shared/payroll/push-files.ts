@@ -1,4 +1,5 @@
 import { formatLocalDate } from '../dates.ts'
+import { distinct } from '../lists.ts'
 import type { Period } from '../periods.ts'
 import { toTrimmedText, withoutBlanks } from '../text.ts'
 import {
@@ -107,7 +108,7 @@ export function readBatchCodes(
     .map((row) => toTrimmedText(row[column]))
     .filter((code) => /^\d{3}$/.test(code))
   const inName = name.split('-').at(1)
-  const codes = inRows.length ? [...new Set(inRows)] : [inName ?? defaultCode ?? []].flat()
+  const codes = inRows.length ? distinct(inRows) : [inName ?? defaultCode ?? []].flat()
   const isClear = codes.length === 1 && (!inName || inName === codes[0])
   return { codes, batchCode: isClear ? codes[0] : undefined }
 }

@@ -7,6 +7,7 @@ import {
   type RetiredSalaryRow,
   resolveRetiredCategory,
 } from '../adjustments/retired-housing.ts'
+import { distinct } from '../lists.ts'
 import { toTrimmedText } from '../text.ts'
 import { buildSalaryCategoryLookupSheet } from './backpay.ts'
 import {
@@ -112,7 +113,7 @@ export function buildRetiredHousingChangeFiles(
 function groupByCategory(changes: readonly Change[]): Group[] {
   return RETIRED_CATEGORIES.map((category) => {
     const own = changes.filter(({ row }) => categoryOf(row) === category)
-    const batchCodes = [...new Set(own.map(({ row }) => row.batchCode || '001'))]
+    const batchCodes = distinct(own.map(({ row }) => row.batchCode || '001'))
     return { category, changes: own, batchCodes }
   })
 }

@@ -1,4 +1,7 @@
 import { isRecord } from '../json.ts'
+import { isPositiveInteger } from '../numbers.ts'
+import { isMonthKey } from '../periods.ts'
+import { isTextLike } from '../text.ts'
 import { type HistoryFieldConfig, TEMPORARY_SALARY_TYPE_ID } from './history.ts'
 import { findHistoryFieldConfig } from './history-categories.ts'
 
@@ -36,16 +39,9 @@ function isMarker(marker: unknown): marker is SchoolHireCloseMarker {
   const { version, period, reportPeriod, nextPeriod, ledgerVersion, sourceHash, closedAt } = marker
   return (
     version === 1 &&
-    [period, reportPeriod, nextPeriod].every((month) =>
-      matches(month, /^\d{4}-(0[1-9]|1[0-2])$/),
-    ) &&
-    Number.isSafeInteger(ledgerVersion) &&
-    Number(ledgerVersion) >= 1 &&
-    matches(sourceHash, /^[0-9a-f]{64}$/) &&
+    [period, reportPeriod, nextPeriod].every(isMonthKey) &&
+    isPositiveInteger(ledgerVersion) &&
+    isTextLike(sourceHash, /^[0-9a-f]{64}$/) &&
     typeof closedAt === 'string'
   )
-}
-
-function matches(value: unknown, pattern: RegExp): boolean {
-  return typeof value === 'string' && pattern.test(value)
 }

@@ -1,3 +1,4 @@
+import { distinct } from '../lists.ts'
 import {
   formatMonthKeyZh,
   formatPeriodZh,
@@ -59,7 +60,7 @@ export function rangeIsExactlyMonth({ startMonth, endMonth }: MonthRange, month:
 }
 
 export function formatPeriodRange({ startMonth, endMonth }: MonthRange): string {
-  return [...new Set([startMonth, endMonth])].map(formatMonthKeyZh).join('至')
+  return distinct([startMonth, endMonth]).map(formatMonthKeyZh).join('至')
 }
 
 export function formatPeriodRanges(ranges: readonly MonthRange[]): string[] {

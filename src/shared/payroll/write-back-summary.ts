@@ -1,5 +1,6 @@
 /** What the month page is told of a plan, and what the salary import file is limited to. */
 
+import { distinct } from '../lists.ts'
 import { formatMoneyZh } from '../money.ts'
 import { formatIdentityReviewItem } from './identity-review.ts'
 import { SALARY_IMPORT_FIELD_COLUMNS } from './salary-import.ts'
@@ -63,14 +64,14 @@ export function salaryImportScopeFromChanges(plan: SalaryWriteBackPlan): SalaryI
   const changedFields = new Set(changes.map(({ fieldName }) => fieldName))
   return {
     fields: ACTIVE_SALARY_ITEM_FIELDS.filter((field) => changedFields.has(field)),
-    idCards: [...new Set(changes.map(({ idCard }) => idCard))],
+    idCards: distinct(changes.map(({ idCard }) => idCard)),
   }
 }
 
 export function mergeSalaryImportScopes(...scopes: SalaryImportScope[]): SalaryImportScope {
   return {
-    fields: [...new Set(scopes.flatMap(({ fields }) => fields))],
-    idCards: [...new Set(scopes.flatMap(({ idCards }) => idCards))],
+    fields: distinct(scopes.flatMap(({ fields }) => fields)),
+    idCards: distinct(scopes.flatMap(({ idCards }) => idCards)),
   }
 }
 

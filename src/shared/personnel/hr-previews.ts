@@ -1,6 +1,7 @@
 /** Compares each source worksheet with 人事信息. An empty source value never clears anything. */
 
 import { normalizeCodeKey, normalizeIdCardKey } from '../identity.ts'
+import { distinct } from '../lists.ts'
 import { parseNumberLoose } from '../money.ts'
 import { dateForm, ethnicityForm, plainForm } from './comparison.ts'
 import {
@@ -194,7 +195,7 @@ function deriveHrFieldsFromSalaryRow(row: FieldRow, post?: FieldRow, grade?: Fie
 }
 
 function listTeacherDetailComparedFields(details: FieldTable, master: FieldTable): string[] {
-  return [...new Set([...details.fields, '出生日期', '最高学历'])].filter(
+  return distinct([...details.fields, '出生日期', '最高学历']).filter(
     (field) => master.fields.includes(field) && !UNCOMPARED_DETAIL_FIELDS.includes(field),
   )
 }

@@ -1,4 +1,5 @@
 import { isRecord } from '../json.ts'
+import { clamp } from '../numbers.ts'
 import { normalizePrintFontName } from './fonts.ts'
 import type { ReportPrintKind, VoucherPrintKind } from './kinds.ts'
 
@@ -128,10 +129,6 @@ export function parsePrintNumber(value: unknown, fallback: number, label: string
 
 export function roundToTenth(value: number): number {
   return Math.round(value * 10) / 10 + 0 // + 0 turns -0 into 0
-}
-
-export function clamp(value: number, lowest: number, highest: number): number {
-  return Math.min(highest, Math.max(lowest, value))
 }
 
 /** An absent value counts as an empty record. */

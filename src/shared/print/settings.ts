@@ -1,4 +1,5 @@
 import { isRecord } from '../json.ts'
+import { clamp } from '../numbers.ts'
 import {
   normalizeSalaryPaper,
   PAPERS,
@@ -9,7 +10,6 @@ import {
   type VoucherPrintKind,
 } from './kinds.ts'
 import {
-  clamp,
   defaultReportPrintProfile,
   defaultVoucherPrintProfile,
   MEASURED_REPORT_SCALES,

@@ -1,7 +1,7 @@
 /** How the reimbursement pages and papers write amounts. */
 
 import { integerToChineseCapital } from '../amount-in-words.ts'
-import { formatMoneyZh, roundMoney } from '../money.ts'
+import { formatMoneyZh, roundMoney, toCents } from '../money.ts'
 import { readNumber } from '../numbers.ts'
 import { textOf } from './tables.ts'
 
@@ -27,7 +27,7 @@ export function accountingAmountText(amount: string | number): string {
 export function reimbursementAmountInCapitals(amount: string | number): string {
   const number = readAmount(amount)
   if (number === undefined) return String(amount)
-  const cents = Math.round(roundMoney(Math.abs(number)) * 100)
+  const cents = toCents(Math.abs(number))
   if (!cents) return '零元整'
   const [yuan, jiao, fen] = [Math.floor(cents / 100), Math.floor(cents / 10) % 10, cents % 10]
   return [

@@ -1,10 +1,9 @@
 /** How the three papers of a batch are calibrated, per printer and paper. */
 
 import { isRecord, parseJsonList, parseJsonRecord } from '../json.ts'
-import { readNumber } from '../numbers.ts'
+import { clamp, readNumber } from '../numbers.ts'
 import { PAPERS, type Paper } from '../print/kinds.ts'
 import {
-  clamp,
   defaultReportPrintProfile,
   defaultVoucherPrintProfile,
   MAX_PRINT_SCALE,

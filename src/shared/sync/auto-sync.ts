@@ -1,3 +1,4 @@
+import { clamp } from '../numbers.ts'
 import { isPastFirstSync, type UnifiedSyncStatus } from './status.ts'
 
 /** What an automatic sync with the other PC did, when there is something to tell. */
@@ -46,7 +47,7 @@ export function normalizeAutoSyncSettings(stored: Record<string, unknown> = {}):
   const minutes = Math.round(Number(stored.intervalMinutes))
   return {
     enabled: stored.enabled === undefined || Boolean(stored.enabled),
-    intervalMinutes: Number.isFinite(minutes) ? Math.min(Math.max(minutes, least), most) : usual,
+    intervalMinutes: Number.isFinite(minutes) ? clamp(minutes, least, most) : usual,
   }
 }
 

@@ -3,6 +3,7 @@
 import { normalizeIdCardKey } from '../identity.ts'
 import { isRecord } from '../json.ts'
 import { roundCents } from '../money.ts'
+import { isPositiveInteger } from '../numbers.ts'
 import { toTrimmedText } from '../text.ts'
 import { blankLedgerRow, isLedgerAmount, TEMPORARY_TEXT_KEYS } from './fields.ts'
 import { COVERAGE_KEYS, PAYER_SIDE_LABELS, TEMPORARY_INSURANCE_KINDS } from './insurance-kinds.ts'
@@ -99,7 +100,7 @@ export function parseTemporaryPayrollRows(value: unknown): TemporaryRowContent[]
   const rowIndexes = new Set<number>()
   const rows = value.map((element, position) => {
     const given = isRecord(element) ? element : {}
-    if (!isRowIndex(given.rowIndex) || rowIndexes.has(given.rowIndex))
+    if (!isPositiveInteger(given.rowIndex) || rowIndexes.has(given.rowIndex))
       throw new Error(`第 ${position + 1} 行的行标识无效或重复`)
     rowIndexes.add(given.rowIndex)
     return parseRow(given, given.rowIndex)
@@ -108,10 +109,6 @@ export function parseTemporaryPayrollRows(value: unknown): TemporaryRowContent[]
   if (repeated.length)
     throw new Error(`同月证件号码重复：${repeated.map(({ label }) => label).join('、')}`)
   return rows
-}
-
-export function isRowIndex(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 1
 }
 
 function parseRow(given: Record<string, unknown>, rowIndex: number): TemporaryRowContent {

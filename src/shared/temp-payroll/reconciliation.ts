@@ -1,5 +1,6 @@
 /** Whether regular and school-hired staff together explain the month's social declaration. */
 
+import { distinct } from '../lists.ts'
 import { roundCents } from '../money.ts'
 import {
   aggregateSocialItems,
@@ -154,7 +155,7 @@ export function buildReconciliationReport(
       itemName,
       reason,
     })),
-    declarationPeriods: [...new Set(periods)].filter(Boolean).sort(),
+    declarationPeriods: distinct(periods).filter(Boolean).sort(),
     housing: {
       activePersonal: basis.housingPersonal,
       temporaryPersonal: ledger.personalByItem.housing,

@@ -1,5 +1,6 @@
 /** Which sheets a document has, and what its reader must be told. */
 
+import { sixDigitMonth } from '../periods.ts'
 import { amountsDiffer } from './checks.ts'
 import { buildTemporaryLedgerSheets, shownAmountFields, sourceOf } from './ledger-sheets.ts'
 import type { TemporaryDocument } from './outputs.ts'
@@ -12,7 +13,6 @@ import {
 import { buildSchoolHireSalarySheets } from './salary-sheets.ts'
 import { type TemporaryPayrollOutputSnapshot as Snapshot, TEMPORARY_SUM_KEYS } from './snapshot.ts'
 import { summarizeTemporaryPayrollLedger, TEMPORARY_TOTAL_KEYS } from './totals.ts'
-import { sixDigitMonth } from './year-month.ts'
 
 export interface ReportContentOptions {
   document: TemporaryDocument

@@ -11,12 +11,11 @@ import {
   voucherLineToRow,
 } from '../payroll/voucher-line.ts'
 import { schoolHireBudget } from '../payroll/voucher-sheet.ts'
-import { periodOfKey } from '../periods.ts'
+import { isMonthKey, lastDayOf, periodOfKey, sixDigitMonth } from '../periods.ts'
 import { amountOf, TEMPORARY_AMOUNT_FIELDS } from './fields.ts'
 import { columnsFrom, type TemporaryReportSheet } from './report-sheet.ts'
 import { computeSchoolHireReportTotals } from './report-totals.ts'
 import type { TemporaryPayrollOutputSnapshot as Snapshot } from './snapshot.ts'
-import { isMonthKey, lastDayOf, sixDigitMonth } from './year-month.ts'
 
 type Figures = ReturnType<typeof computeSchoolHireReportTotals>
 

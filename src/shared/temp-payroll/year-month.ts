@@ -1,10 +1,4 @@
-import {
-  nextPeriod,
-  payrollPeriodKey,
-  periodOfKey,
-  previousPayrollPeriod,
-  readExactPeriod,
-} from '../periods.ts'
+import { payrollPeriodKey, readExactPeriod } from '../periods.ts'
 import { toTrimmedText } from '../text.ts'
 
 /** The month key of 202503, 2025-3, 2025年3月 or a date serial; else the empty text. */
@@ -18,26 +12,4 @@ export function parseYearMonth(value: unknown): string {
   const serial = Number(text)
   if (!(serial > 20_000 && serial < 80_000)) return ''
   return new Date(Date.UTC(1899, 11, 30 + serial)).toISOString().slice(0, 7)
-}
-
-export function isMonthKey(value: unknown): value is string {
-  return typeof value === 'string' && /^(?!0000)\d{4}-(0[1-9]|1[0-2])$/.test(value)
-}
-
-/** 202503 for 2025-03. */
-export function sixDigitMonth(monthKey: string): string {
-  return monthKey.replace('-', '')
-}
-
-export function monthAfter(monthKey: string): string {
-  return payrollPeriodKey(nextPeriod(periodOfKey(monthKey)))
-}
-
-export function monthBefore(monthKey: string): string {
-  return payrollPeriodKey(previousPayrollPeriod(periodOfKey(monthKey)))
-}
-
-export function lastDayOf(monthKey: string): number {
-  const { year, month } = periodOfKey(monthKey)
-  return new Date(year, month, 0).getDate()
 }

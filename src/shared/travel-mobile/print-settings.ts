@@ -1,7 +1,7 @@
 /** The four travel forms, and how each is fitted to its paper and printer. */
 
 import { isRecord, parseJsonRecord } from '../json.ts'
-import { readNumber } from '../numbers.ts'
+import { clamp, readNumber } from '../numbers.ts'
 
 export const TRAVEL_PRINT_SETTING_KEYS = {
   layout: 'reimbursement.print.travel.layout',
@@ -92,7 +92,7 @@ function settingOf(kind: TravelDocumentKind, stored: Record<string, unknown>): T
   const defaults = { ...TRAVEL_DOCUMENTS[kind], scale: 100 }
   const numberOf = (field: NumberField) => {
     const { min, max } = TRAVEL_PRINT_NUMBERS[field]
-    return Math.min(max, Math.max(min, readNumber(stored[field]) ?? defaults[field]))
+    return clamp(readNumber(stored[field]) ?? defaults[field], min, max)
   }
   return {
     overprint: stored.overprint !== false,

@@ -1,3 +1,4 @@
+import { distinct } from '../../shared/lists.ts'
 import { DERIVED_VOUCHER_COLUMNS } from '../../shared/reimbursement/payment-vouchers.ts'
 import {
   type ImportMapping,
@@ -73,7 +74,7 @@ const HEADER_AUTO_MAPPING: Record<string, string[]> = {
 /** A header that stands twice gets one row: the mapping goes by the text. */
 export function proposeMapping(headers: string[]): MappingRow[] {
   const columns = Object.keys(HEADER_AUTO_MAPPING)
-  return [...new Set(headers)].map((excelHeader) => ({
+  return distinct(headers).map((excelHeader) => ({
     excelHeader,
     dbField: columns.find((column) => HEADER_AUTO_MAPPING[column].includes(excelHeader)),
   }))

@@ -1,8 +1,8 @@
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { isMonthKey } from '../../shared/periods.ts'
 import { copyLedgerRow, highestRowIndex } from '../../shared/temp-payroll/fields.ts'
 import type { TemporaryPayrollLedgerView } from '../../shared/temp-payroll/ledger.ts'
 import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
-import { isMonthKey } from '../../shared/temp-payroll/year-month.ts'
 import { salaryApi } from '../bridge.ts'
 import {
   callExclusively,

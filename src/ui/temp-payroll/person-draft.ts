@@ -1,6 +1,7 @@
 /** A person while being edited. */
 
 import { roundCents } from '../../shared/money.ts'
+import { isMonthKey } from '../../shared/periods.ts'
 import {
   amountOf,
   copyLedgerRow,
@@ -11,7 +12,6 @@ import {
   zeroFilledLedgerRow,
 } from '../../shared/temp-payroll/fields.ts'
 import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
-import { isMonthKey } from '../../shared/temp-payroll/year-month.ts'
 
 export interface PersonDraft {
   /** An empty amount counts 0. */

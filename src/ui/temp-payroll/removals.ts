@@ -1,5 +1,5 @@
+import { sixDigitMonth } from '../../shared/periods.ts'
 import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
-import { sixDigitMonth } from '../../shared/temp-payroll/year-month.ts'
 import { salaryApi } from '../bridge.ts'
 import { callExclusively, confirmDeed, showError, showToast } from '../kit/index.ts'
 import type { Ledger } from './ledger.ts'

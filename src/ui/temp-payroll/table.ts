@@ -1,6 +1,6 @@
 /** The people of all open months, in the shape of a worksheet. */
 
-import { periodOfKey } from '../../shared/periods.ts'
+import { periodOfKey, sixDigitMonth } from '../../shared/periods.ts'
 import {
   amountOf,
   TEMPORARY_AMOUNT_FIELDS,
@@ -12,7 +12,6 @@ import {
   computeTemporaryPayrollTotals,
   type TemporaryRowContent,
 } from '../../shared/temp-payroll/row.ts'
-import { sixDigitMonth } from '../../shared/temp-payroll/year-month.ts'
 import type { WorksheetRecordRow, WorksheetSummary } from '../../shared/worksheets/worksheets.ts'
 import type { WorksheetSort } from '../worksheets/index.ts'
 

@@ -1,13 +1,13 @@
 /** The way to a month's reimbursement: the tax is checked first, then the package is made. */
 
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { sixDigitMonth } from '../../shared/periods.ts'
 import { defaultReportPrintProfile } from '../../shared/print/profiles.ts'
 import type { TemporaryPayrollOutputRequest } from '../../shared/temp-payroll/outputs.ts'
 import {
   needsAcknowledgement,
   type TemporaryTaxReview,
 } from '../../shared/temp-payroll/tax-review.ts'
-import { sixDigitMonth } from '../../shared/temp-payroll/year-month.ts'
 import { salaryApi } from '../bridge.ts'
 import { callExclusively, showToast } from '../kit/index.ts'
 import type { Editor } from './editor.ts'

@@ -1,6 +1,7 @@
 /** The ledger in the user's words. */
 
 import { formatMoneyZh } from '../../shared/money.ts'
+import { sixDigitMonth } from '../../shared/periods.ts'
 import {
   COVERAGE_LABELS,
   fieldPath,
@@ -9,7 +10,6 @@ import {
 } from '../../shared/temp-payroll/fields.ts'
 import type { PersonFieldValue, TemporaryImportPreview } from '../../shared/temp-payroll/import.ts'
 import { TEMPORARY_INSURANCE_KINDS } from '../../shared/temp-payroll/insurance-kinds.ts'
-import { sixDigitMonth } from '../../shared/temp-payroll/year-month.ts'
 
 export const HOUSING_CHOICES = { unknown: '待核查', yes: '已扣，不再扣', no: '未扣，本次另扣' }
 export const COVERAGE_CHOICES = { unknown: '未注明', yes: '参保', no: '未参保' }

@@ -1,4 +1,5 @@
 import { roundMoney } from '../../shared/money.ts'
+import { clamp } from '../../shared/numbers.ts'
 import { withoutBlanks } from '../../shared/text.ts'
 import {
   type WorksheetColumn,
@@ -55,7 +56,7 @@ export function columnWidth(
   for (const row of rows)
     width = Math.max(width, textWidth(cellText(column, row[column.columnName])) + CELL_SPACE)
   const widest = column.name === '姓名' ? WIDEST_NAME : WIDEST
-  return Math.ceil(Math.min(Math.max(width, NARROWEST), widest))
+  return Math.ceil(clamp(width, NARROWEST, widest))
 }
 
 /** In the size of the tables, a little generous: measuring would lay out every cell. */

@@ -1,3 +1,4 @@
+import { clamp } from '../../shared/numbers.ts'
 import type { WorksheetRecordPage, WorksheetRecordRow } from '../../shared/worksheets/worksheets.ts'
 
 /** A page of records, of which some may not have been read yet. */
@@ -13,7 +14,7 @@ export function shownRecords(
   start: number,
   { page, pageSize }: { page: number; pageSize: number },
 ): ShownRecords {
-  const length = Math.min(Math.max(piece.total - (page - 1) * pageSize, 0), pageSize)
+  const length = clamp(piece.total - (page - 1) * pageSize, 0, pageSize)
   const rows = Array.from({ length }, (_, position) => unreadRow(position))
   return withRows({ total: piece.total, rows }, start, piece.rows)
 }

@@ -11,7 +11,7 @@ export {
   getDatabaseSync,
   transact,
 } from './open.ts'
-export { insertRow, updateRow } from './rows.ts'
+export { countRows, insertRow, updateRow } from './rows.ts'
 export { all, exec, get, run, runWithLastId } from './statements.ts'
 export {
   addColumnIfMissing,

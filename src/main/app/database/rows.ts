@@ -23,3 +23,7 @@ export function updateRow(db: Connection, tableName: string, id: SqlValue, chang
     [...Object.values(changes), id],
   )
 }
+
+export function countRows(db: Connection, tableName: string): number {
+  return Number(db.get(`SELECT COUNT(*) AS total FROM ${quoteIdentifier(tableName)}`)?.total)
+}

@@ -1,3 +1,5 @@
+import { parseJson } from '../../../shared/json.ts'
+
 /** Calls `check` on every path within a value, also inside JSON texts. */
 export function scanArgumentPaths(value: unknown, check: (path: string) => void, depth = 0) {
   if (depth > 40) throw new Error('开发数据路径校验超过允许的嵌套深度')
@@ -18,14 +20,6 @@ function scanText(text: string, check: (path: string) => void, depth: number) {
     throw new Error('开发模式不接受存储或传入 file URL，请使用独立目录中的本地路径')
   else if (/^[{["]/.test(text)) {
     const parsed = parseJson(text)
-    if (parsed !== undefined) scanArgumentPaths(parsed, check, depth + 1)
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
+    if (parsed !== null) scanArgumentPaths(parsed, check, depth + 1)
   }
 }

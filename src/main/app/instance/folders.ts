@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { payrollPeriodKey } from '../../../shared/periods.ts'
 import { now } from '../clock.ts'
 import { assertDevIsolatedPath, guardDevIsolatedPath } from '../development/index.ts'
 import { firstFreePath } from '../files.ts'
@@ -119,7 +120,7 @@ export function isInsideOrEqual(target: string, root: string): boolean {
 }
 
 function periodFolder(year = now().getFullYear(), month = now().getMonth() + 1): string {
-  return `${year}-${String(month).padStart(2, '0')}`
+  return payrollPeriodKey({ year, month })
 }
 
 function ensured(folder: string): string {

@@ -1,5 +1,5 @@
 import type { SalaryExportType } from '../../../shared/app/settings.ts'
-import { isRecord } from '../../../shared/json.ts'
+import { isRecord, recordsIn } from '../../../shared/json.ts'
 import type { HistoryFieldColumn } from '../../../shared/payroll/history.ts'
 import {
   firstWholeNumber,
@@ -11,7 +11,6 @@ import {
   readItemColumns,
   readSalaryTypes,
   readSalaryYears,
-  recordsIn,
 } from '../../../shared/payroll/portal-history.ts'
 import {
   comparePeriods,

@@ -1,4 +1,4 @@
-import { readNumber } from '../../../shared/numbers.ts'
+import { clamp, readNumber } from '../../../shared/numbers.ts'
 import {
   type HistorySalaryQuery,
   type HistorySalaryRecord,
@@ -32,7 +32,7 @@ export function queryHistorySalaryRecordPage(
   query: HistorySalaryQuery,
 ): HistorySalaryRecordPage {
   const page = Math.max(Math.trunc(readNumber(query.page) ?? 1), 1)
-  const pageSize = Math.min(Math.max(Math.trunc(readNumber(query.pageSize) ?? 100), 20), 500)
+  const pageSize = clamp(Math.trunc(readNumber(query.pageSize) ?? 100), 20, 500)
   const category = toTrimmedText(query.salaryCategory)
   const filter = filterOf(category, toTrimmedText(query.keyword))
   const months = monthsOf(db, query)

@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import {
   type HistoryFieldConfig,
   TEMPORARY_SALARY_TYPE_ID,
@@ -68,7 +69,7 @@ function labelsOfType(
     .filter((record) => record.salaryTypeId === salaryTypeId)
     .map((record) => historyRowSalaryTable(record, incoming.configs))
     .filter(Boolean)
-  if (labels.length) return [...new Set(labels)]
+  if (labels.length) return distinct(labels)
   const config = findHistoryFieldConfig([...incoming.configs, ...storedConfigs], salaryTypeId)
   return [historySalaryTableOfCategory(config?.salaryCategory)].filter(Boolean)
 }

@@ -17,10 +17,10 @@ import { type Period, periodOfKey, samePeriod } from '../../../shared/periods.ts
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings, readUnitSettings } from '../../app/settings/index.ts'
+import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
 import { aggregateActiveSalary } from './aggregates.ts'
 import { buildActiveIdCardResolver } from './aliases.ts'
 import { loadArchivedRecords } from './archive.ts'
-import { findSalaryTablesPeriod } from './state.ts'
 import { loadSalaryTablePeople } from './tables.ts'
 import { readCurrentTaxCopy, type TaxCopyTrouble } from './tax-copy.ts'
 

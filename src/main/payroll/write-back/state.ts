@@ -10,10 +10,7 @@ import type { Connection } from '../../app/database/index.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
 import { sha256OfFile, sha256OfJson } from '../../app/digests.ts'
 import { readMonthlyPayrollSettings, readUnitSettings } from '../../app/settings/index.ts'
-import {
-  detectCurrentSalaryTablesPeriod,
-  EmptySalaryTablesError,
-} from '../../worksheets/salary/index.ts'
+import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
 import { currentHistoryUnitKey, findHistoryPeriod } from '../history/index.ts'
 import { loadSalaryTable, loadSalaryTableRowsCache } from './tables.ts'
 
@@ -56,16 +53,6 @@ export function snapshotPayrollWriteBackState(
 export function sourceFilesFingerprint(input: MonthlyPayrollInput): string {
   const paths = [input.salaryWorkbookPath, input.taxWorkbookPath, input.socialSecurityWorkbookPath]
   return sha256OfJson(paths.flatMap((path) => (path ? [[path, sha256OfSourceFile(path)]] : [])))
-}
-
-/** Nothing while the tables are empty. */
-export function findSalaryTablesPeriod(): Period | undefined {
-  try {
-    return detectCurrentSalaryTablesPeriod()
-  } catch (error) {
-    if (error instanceof EmptySalaryTablesError) return undefined
-    throw error
-  }
 }
 
 function sha256OfSourceFile(path: string) {

@@ -1,5 +1,5 @@
 import { defaultSubjectSummary } from '../../../shared/reimbursement/tables.ts'
-import { type Connection, insertRow } from '../../app/database/index.ts'
+import { type Connection, countRows, insertRow } from '../../app/database/index.ts'
 
 const DEFAULT_ACCOUNT_SUBJECTS: readonly [name: string, deptEcoClass: string][] = [
   ['办公费', '30201'],
@@ -35,7 +35,7 @@ const DEFAULT_ACCOUNT_SUBJECTS: readonly [name: string, deptEcoClass: string][] 
 
 /** Only into an empty table: a subject that the user deleted stays away. */
 export function seedAccountSubjects(db: Connection) {
-  const count = db.get('SELECT COUNT(*) AS count FROM account_subject')?.count
+  const count = countRows(db, 'account_subject')
   console.info(`[seed] account_subject count: ${count}`)
   if (count) return
   for (const [index, [name, deptEcoClass]] of DEFAULT_ACCOUNT_SUBJECTS.entries())

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
+import { distinct } from '../../../shared/lists.ts'
 import {
   diffTemporaryPayrollPeople,
   type TemporaryImportConfirmation,
@@ -101,7 +102,7 @@ function describe(sheet: TemporaryPayrollSheetParse, review: ImportReview) {
     removedPeople: [],
     rowsWithoutIdCard: totals.rowsWithoutIdCard,
     warnings,
-    blockers: [...new Set(blockers)],
+    blockers: distinct(blockers),
     issues,
   }
 }

@@ -6,10 +6,7 @@ import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { findHistoryPeriod } from '../../payroll/history/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
-import {
-  detectCurrentSalaryTablesPeriod,
-  EmptySalaryTablesError,
-} from '../../worksheets/salary/index.ts'
+import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
 import { parseYearMonthKey } from './versions.ts'
 
 interface Person {
@@ -37,12 +34,8 @@ export function loadActiveStaffIdentitiesForMonth(db: Connection, periodKey: str
 }
 
 function salaryTablesHold(period: Period) {
-  try {
-    return samePeriod(detectCurrentSalaryTablesPeriod(), period)
-  } catch (error) {
-    if (error instanceof EmptySalaryTablesError) return false
-    throw error
-  }
+  const held = findSalaryTablesPeriod()
+  return held !== undefined && samePeriod(held, period)
 }
 
 function currentPeople(db: Connection): Person[] {

@@ -1,7 +1,8 @@
 /** What a user changes by hand. */
 
 import { isRecord } from '../../../shared/json.ts'
-import { isRowIndex, parseTemporaryPayrollRows } from '../../../shared/temp-payroll/checks.ts'
+import { isPositiveInteger } from '../../../shared/numbers.ts'
+import { parseTemporaryPayrollRows } from '../../../shared/temp-payroll/checks.ts'
 import { parseTemporaryPayrollFunding } from '../../../shared/temp-payroll/funding.ts'
 import type {
   TemporaryPayrollLedgerView,
@@ -96,7 +97,7 @@ function areRowIndexes(list: unknown) {
   return (
     Array.isArray(list) &&
     list.length > 0 &&
-    list.every(isRowIndex) &&
+    list.every(isPositiveInteger) &&
     new Set(list).size === list.length
   )
 }

@@ -1,6 +1,7 @@
 import { historyUnitKey, parseHistoryFieldConfigs } from '../../../shared/payroll/history.ts'
 import { schoolHireCloseReceipts } from '../../../shared/payroll/school-hire-closes.ts'
 import {
+  isMonthKey,
   type Period,
   payrollPeriodKey,
   periodOfDate,
@@ -9,7 +10,6 @@ import {
 } from '../../../shared/periods.ts'
 import { parseTemporaryPayrollFunding } from '../../../shared/temp-payroll/funding.ts'
 import type { TemporaryPayrollStatus } from '../../../shared/temp-payroll/ledger.ts'
-import { isMonthKey } from '../../../shared/temp-payroll/year-month.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'

@@ -1,6 +1,7 @@
 /** Closes a salary month into the history of its report month. Nothing reverses this. */
 
 import { canonicalJson, parseJsonRecord } from '../../../shared/json.ts'
+import { isPositiveInteger } from '../../../shared/numbers.ts'
 import {
   type HistoryFieldConfig,
   TEMPORARY_SALARY_TYPE_ID,
@@ -11,11 +12,10 @@ import {
   type SchoolHireCloseMarker,
   schoolHireCloseReceipts,
 } from '../../../shared/payroll/school-hire-closes.ts'
-import { periodOfKey } from '../../../shared/periods.ts'
+import { isMonthKey, monthAfter, periodOfKey, sixDigitMonth } from '../../../shared/periods.ts'
 import type { SchoolHireCloseResult } from '../../../shared/temp-payroll/outputs.ts'
 import { schoolHireReportRows } from '../../../shared/temp-payroll/report-totals.ts'
 import type { TemporaryPayrollOutputSnapshot } from '../../../shared/temp-payroll/snapshot.ts'
-import { isMonthKey, monthAfter, sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, insertRow, transact, updateRow } from '../../app/database/index.ts'
 import { sha256Hex } from '../../app/digests.ts'
@@ -32,7 +32,7 @@ import {
   readHistoryConfigs,
   readTemporaryPayrollUnitContext,
 } from '../ledger/index.ts'
-import { findTemporaryPayrollOutput, isRowId } from '../outputs/index.ts'
+import { findTemporaryPayrollOutput } from '../outputs/index.ts'
 
 type Close = ReturnType<typeof prepareClose>
 type LedgerContent = Pick<TemporaryPayrollOutputSnapshot, 'period' | 'rows' | 'funding' | 'remark'>
@@ -42,7 +42,7 @@ const CATEGORY = '校聘工资'
 export async function closeTemporaryPayrollMonth(request: {
   outputId: number
 }): Promise<SchoolHireCloseResult> {
-  if (!isRowId(request?.outputId)) throw new Error('请选择有效的校聘报表再月结')
+  if (!isPositiveInteger(request?.outputId)) throw new Error('请选择有效的校聘报表再月结')
   return runExclusiveOperation('校聘工资独立月结', () =>
     transact((db) => {
       const close = prepareClose(db, request.outputId)

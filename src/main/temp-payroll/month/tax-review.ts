@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/source-periods.ts'
-import { periodOfKey } from '../../../shared/periods.ts'
+import { isMonthKey, periodOfKey, sixDigitMonth } from '../../../shared/periods.ts'
 import type { TemporaryPayrollOutputRequest } from '../../../shared/temp-payroll/outputs.ts'
 import type { TemporaryPayrollRow } from '../../../shared/temp-payroll/row.ts'
 import { stampTemporaryAmountSources } from '../../../shared/temp-payroll/sources.ts'
@@ -17,7 +17,6 @@ import {
   type TemporaryTaxReview,
   withTax,
 } from '../../../shared/temp-payroll/tax-review.ts'
-import { isMonthKey, sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { requirePermission } from '../../app/auth/index.ts'
 import { now } from '../../app/clock.ts'

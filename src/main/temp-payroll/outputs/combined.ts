@@ -1,17 +1,17 @@
 /** The school-hired vouchers, alone and together with those of the regular run. */
 
+import { isPositiveInteger } from '../../../shared/numbers.ts'
 import { findReportSheet, type ReportSheet } from '../../../shared/payroll/report.ts'
 import {
   mergeSchoolHireIntoRegularSheets,
   SCHOOL_HIRE_VOUCHER_NUMBER,
 } from '../../../shared/payroll/school-hire-sheets.ts'
-import { payrollPeriodKey } from '../../../shared/periods.ts'
+import { monthAfter, payrollPeriodKey, sixDigitMonth } from '../../../shared/periods.ts'
 import type {
   CombinedVoucherRequest,
   SchoolHireOutputBundle,
 } from '../../../shared/temp-payroll/outputs.ts'
 import { buildSchoolHireReimbursementSheet } from '../../../shared/temp-payroll/salary-sheets.ts'
-import { monthAfter, sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabase } from '../../app/database/index.ts'
@@ -21,14 +21,13 @@ import { getMonthlyPayrollRunById } from '../../payroll/runs/index.ts'
 import { buildWorkbook, cellValue, findSheet, readExternalWorkbook } from '../../workbooks/index.ts'
 import { readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import { findTemporaryPayrollOutput } from './list.ts'
-import { isRowId } from './load.ts'
 import { isVoucherFileIntact } from './package.ts'
 import { NUMBERING_VERSION, writeDataOutputFile } from './record.ts'
 
 export async function getTemporaryPayrollOutputBundle(
   outputId: number,
 ): Promise<SchoolHireOutputBundle> {
-  if (!isRowId(outputId)) throw new Error('请选择有效的校聘报账记录')
+  if (!isPositiveInteger(outputId)) throw new Error('请选择有效的校聘报账记录')
   const db = await getDatabase()
   const { enabled, unitCode } = readTemporaryPayrollUnitContext(db)
   const output = enabled ? findTemporaryPayrollOutput(db, outputId) : undefined
@@ -49,7 +48,7 @@ export async function getTemporaryPayrollOutputBundle(
 export async function exportCombinedPayrollVoucher(request: CombinedVoucherRequest) {
   const { document, regularRunId, schoolHireOutputId } = request ?? {}
   const ids = [regularRunId, schoolHireOutputId].filter((id) => id !== undefined)
-  if (!['报销凭证', '凭证'].includes(document) || !ids.length || !ids.every(isRowId))
+  if (!['报销凭证', '凭证'].includes(document) || !ids.length || !ids.every(isPositiveInteger))
     throw new Error('组合报表参数无效')
 
   return runExclusiveOperation('导出组合报账凭证', async () => {

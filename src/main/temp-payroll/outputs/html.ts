@@ -1,6 +1,8 @@
 /** The sheets as one document that carries no script and loads nothing. */
 
 import { escapeHtml } from '../../../shared/html.ts'
+import { sum } from '../../../shared/lists.ts'
+import { clamp } from '../../../shared/numbers.ts'
 import { printFontFamilyCss } from '../../../shared/print/fonts.ts'
 import type { Paper } from '../../../shared/print/kinds.ts'
 import {
@@ -200,6 +202,6 @@ function fontSizePx(sheet: TemporaryReportSheet, widthPx: number) {
   const needs = headers.map((_, column) =>
     body.reduce((widest, row) => Math.max(widest, need(row[column], column)), 3),
   )
-  const content = needs.reduce((sum, width) => sum + width, 0)
-  return Math.min(10, Math.max(5, (widthPx - 4 * headers.length) / content))
+  const content = sum(needs)
+  return clamp((widthPx - 4 * headers.length) / content, 5, 10)
 }

@@ -1,5 +1,4 @@
 export { registerTemporaryOutputsIpc } from './ipc.ts'
 export { findTemporaryPayrollOutput, listTemporaryPayrollOutputs } from './list.ts'
-export { isRowId } from './load.ts'
 export { generateSchoolHireAccountingPackage } from './package.ts'
 export { failInterruptedVoucherPushes } from './push.ts'

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isRecord } from '../../../shared/json.ts'
-import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { isPositiveInteger } from '../../../shared/numbers.ts'
+import { isMonthKey, monthAfter, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import {
   isTemporaryDocument,
   type TemporaryOutputFormat,
@@ -11,12 +12,10 @@ import {
   checkedSnapshot,
   parseTemporaryPayrollOutputSnapshot,
 } from '../../../shared/temp-payroll/snapshot.ts'
-import { isMonthKey, monthAfter } from '../../../shared/temp-payroll/year-month.ts'
 import { type Connection, type SqlValue, transact } from '../../app/database/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
 import { parseStoredJsonObject, readTemporaryPayrollUnitContext } from '../ledger/index.ts'
-import { isRowId } from './load.ts'
 import type { TemporaryPayrollVoucherState } from './record.ts'
 
 interface OutputRow extends Period {
@@ -62,7 +61,7 @@ export function findTemporaryPayrollOutput(db: Connection, id: number) {
 
 /** All outputs of one salary month, version and report month. Their files and the ledger stay. */
 export async function deleteTemporaryPayrollOutputs(request: { outputId: number }) {
-  if (!isRowId(request?.outputId)) throw new Error('请选择有效的校聘报账记录')
+  if (!isPositiveInteger(request?.outputId)) throw new Error('请选择有效的校聘报账记录')
   return runExclusiveOperation('删除校聘报账记录', () =>
     transact((db) => deleteRecordSet(db, request.outputId)),
   )

@@ -1,4 +1,6 @@
 import { isRecord } from '../../../shared/json.ts'
+import { isPositiveInteger } from '../../../shared/numbers.ts'
+import { isMonthKey, monthAfter } from '../../../shared/periods.ts'
 import { PAPERS } from '../../../shared/print/kinds.ts'
 import { normalizeReportPrintProfile } from '../../../shared/print/profiles.ts'
 import {
@@ -10,7 +12,6 @@ import {
   buildTemporaryPayrollOutputSnapshot,
   parseTemporaryPayrollOutputSnapshot,
 } from '../../../shared/temp-payroll/snapshot.ts'
-import { isMonthKey, monthAfter } from '../../../shared/temp-payroll/year-month.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
 import {
@@ -25,15 +26,11 @@ export type LoadedOutput = ReturnType<typeof loadTemporaryPayrollOutput>
 
 const LARGEST_DOCUMENT_BYTES = 20 * 1024 * 1024
 
-export function isRowId(value: unknown): value is number {
-  return Number.isSafeInteger(value) && Number(value) >= 1
-}
-
 export function parseTemporaryPayrollOutputOptions(
   given: TemporaryPayrollOutputRequest,
   includesEmployer = false,
 ) {
-  if (!isRecord(given as unknown) || !isMonthKey(given.period) || !isRowId(given.version))
+  if (!isRecord(given as unknown) || !isMonthKey(given.period) || !isPositiveInteger(given.version))
     throw new Error('请选择已保存的临时工资月份和版本')
   const { period, version, includeEmployer = includesEmployer, requireCurrent = true } = given
   const { printerName = '', paper = 'a4', document = 'ledger', reportPeriod } = given

@@ -2,6 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
+import { isPositiveInteger } from '../../../shared/numbers.ts'
 import type {
   SchoolHireVoucherPushTicket,
   SchoolHireVoucherPushUpdate,
@@ -12,12 +13,14 @@ import { sha256Hex } from '../../app/digests.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import { readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import { findTemporaryPayrollOutput, type StoredOutput } from './list.ts'
-import { isRowId } from './load.ts'
 
 export async function setTemporaryPayrollVoucherPushStatus(
   update: SchoolHireVoucherPushUpdate,
 ): Promise<SchoolHireVoucherPushTicket> {
-  if (!isRowId(update?.outputId) || !['queued', 'success', 'failed'].includes(update.status))
+  if (
+    !isPositiveInteger(update?.outputId) ||
+    !['queued', 'success', 'failed'].includes(update.status)
+  )
     throw new Error('校聘凭证状态参数无效')
   return runExclusiveOperation('登记校聘凭证推送', () =>
     transact((db) => {

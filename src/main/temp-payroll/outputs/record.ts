@@ -3,11 +3,11 @@
 import { rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { utcTimestamp } from '../../../shared/dates.ts'
+import { sixDigitMonth } from '../../../shared/periods.ts'
 import type {
   SchoolHirePushStatus,
   TemporaryOutputFormat,
 } from '../../../shared/temp-payroll/outputs.ts'
-import { sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'

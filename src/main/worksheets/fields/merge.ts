@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import { withoutBlanks } from '../../../shared/text.ts'
 import type { WorksheetDefinition, WorksheetField } from '../../../shared/worksheets/worksheets.ts'
 
@@ -34,7 +35,7 @@ export function mergeWorksheetFields(
 function customField(stored: WorksheetField, edit: Partial<WorksheetField> = {}): WorksheetField {
   const controlType = edit.controlType ?? stored.controlType ?? 2
   const options = (edit.options ?? stored.options ?? []).map((option) => option.trim())
-  const distinctOptions = [...new Set(options)].filter(Boolean)
+  const distinctOptions = distinct(options).filter(Boolean)
   return {
     ...stored,
     name: (edit.name ?? stored.name).trim(),

@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import { withoutBlanks } from '../../../shared/text.ts'
 import {
   getWorksheetLocalColumns,
@@ -86,9 +87,7 @@ export function assertNoUnregisteredHeaders(
   worksheet: WorksheetDefinition,
 ) {
   const registered = new Set([...registeredHeadersOf(worksheet)].map(headerKey))
-  const unknown = [...new Set(headers)].filter(
-    (header) => header && !registered.has(headerKey(header)),
-  )
+  const unknown = distinct(headers).filter((header) => header && !registered.has(headerKey(header)))
   if (!unknown.length) return
   const more = unknown.length > 20 ? `等 ${unknown.length} 个字段` : ''
   throw new Error(

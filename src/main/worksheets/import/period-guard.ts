@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import {
   classifyImportFilePeriod,
   comparePeriods,
@@ -85,7 +86,7 @@ function filePeriods(rows: readonly FileRow[], paused: string): Period[] {
 }
 
 function latestTablePeriod(db: Connection, worksheetNames: readonly string[]): Period | undefined {
-  return [...new Set(worksheetNames)]
+  return distinct(worksheetNames)
     .flatMap((name) => findWorksheetByName(name) ?? [])
     .flatMap((worksheet) => tablePeriods(db, worksheet))
     .sort(comparePeriods)

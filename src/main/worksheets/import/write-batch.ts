@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import type {
   ImportBatchResult,
   ImportDiffSummary,
@@ -9,7 +10,7 @@ import {
 } from '../../../shared/worksheets/salary-tables.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { type Connection, quoteIdentifier, updateRow } from '../../app/database/index.ts'
+import { type Connection, countRows, quoteIdentifier, updateRow } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
 import { incrementTownshipAllowanceForImportBatch } from '../township/index.ts'
@@ -44,7 +45,7 @@ export function prepareBatch(
   const { rows, key, totals } = mapImportRows(db, fileName, worksheet, fileRows)
   const allPlans = planImportRows(db, worksheet, rows, key)
   const isAppendOnly =
-    salaryTableImportMode(worksheet.name, countRows(db, worksheet)) === 'append-only'
+    salaryTableImportMode(worksheet.name, countRows(db, worksheet.name)) === 'append-only'
   const plans = isAppendOnly ? allPlans.filter(({ action }) => action === 'insert') : allPlans
   const summary = summarizeImportPlan(plans, key)
   if (summary.missingKeyRows)
@@ -106,7 +107,7 @@ function insertRows(
   time: string,
 ) {
   const rows = plans.filter(({ action }) => action === 'insert').map(({ row }) => row)
-  const columns = [...new Set(rows.flatMap((row) => Object.keys(row)))]
+  const columns = distinct(rows.flatMap((row) => Object.keys(row)))
   const sql = `
     INSERT INTO ${tableNameOf(worksheet)}
       (${[...columns.map(quoteIdentifier), 'md_created_at', 'md_updated_at'].join(', ')})
@@ -131,10 +132,6 @@ function updateRows(
     const previousValues = changes.map(({ columnName, currentValue }) => [columnName, currentValue])
     recordImportedRow(db, batchId, worksheet.name, recordId, Object.fromEntries(previousValues))
   }
-}
-
-function countRows(db: Connection, worksheet: WorksheetDefinition): number {
-  return Number(db.get(`SELECT COUNT(*) AS count FROM ${tableNameOf(worksheet)}`)?.count)
 }
 
 function describeUnconfirmedUpdates(worksheetName: string, summary: ImportDiffSummary): string {

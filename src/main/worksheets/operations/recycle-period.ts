@@ -1,12 +1,7 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import {
-  formatPeriodZh,
-  type Period,
-  readExactPeriod,
-  samePeriod,
-} from '../../../shared/periods.ts'
+import { formatPeriodZh, readExactPeriod, samePeriod } from '../../../shared/periods.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
-import { detectCurrentSalaryTablesPeriod, EmptySalaryTablesError } from '../salary/index.ts'
+import { findSalaryTablesPeriod } from '../salary/index.ts'
 
 interface Snapshot {
   tableName: string
@@ -31,18 +26,9 @@ export function assertRecycleSnapshotMatchesCurrentPeriod(
   if (!others.every((other) => samePeriod(other, period)))
     throw new Error('回收站批次包含多个工资月份，不能恢复到三张工资表。')
 
-  const current = currentPeriodIfAny()
+  const current = findSalaryTablesPeriod()
   if (current && !samePeriod(current, period))
     throw new Error(
       `回收站工资快照是 ${formatPeriodZh(period)}，当前三张工资表是 ${formatPeriodZh(current)}，不能跨月恢复。请恢复对应月份的月结状态后再操作。`,
     )
-}
-
-function currentPeriodIfAny(): Period | undefined {
-  try {
-    return detectCurrentSalaryTablesPeriod()
-  } catch (error) {
-    if (error instanceof EmptySalaryTablesError) return undefined
-    throw error
-  }
 }

@@ -2,7 +2,7 @@ import type {
   WorksheetDefinition,
   WorksheetWriteResult,
 } from '../../../shared/worksheets/worksheets.ts'
-import { type Connection, transact } from '../../app/database/index.ts'
+import { type Connection, countRows, transact } from '../../app/database/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { insertOperationBatch, logTableSnapshot, type OperationBatch } from '../operations/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
@@ -47,8 +47,7 @@ export async function deleteWorksheetRecords(
 export async function clearWorksheet(worksheetId: string): Promise<WorksheetWriteResult> {
   const worksheet = getWorksheetById(worksheetId)
   const total = await transact((db) => {
-    const rows = db.get(`SELECT COUNT(*) AS total FROM ${tableNameOf(worksheet)}`)
-    const total = Number(rows?.total)
+    const total = countRows(db, worksheet.name)
     removeRows(db, worksheet, 'all', {
       kind: 'worksheet.clear',
       reason: '手动清空工作表',

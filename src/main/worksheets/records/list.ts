@@ -7,7 +7,12 @@ import {
   type WorksheetRecordQuery,
   type WorksheetRecordRow,
 } from '../../../shared/worksheets/worksheets.ts'
-import { type Connection, getDatabase, quoteIdentifier } from '../../app/database/index.ts'
+import {
+  type Connection,
+  countRows,
+  getDatabase,
+  quoteIdentifier,
+} from '../../app/database/index.ts'
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { listIds } from './listed-ids.ts'
 import { searchFilterSql } from './search.ts'
@@ -65,7 +70,7 @@ function readNewestRows(
 ): PageContent {
   const table = tableNameOf(worksheet)
   return {
-    total: Number(db.get(`SELECT COUNT(*) AS total FROM ${table}`)?.total),
+    total: countRows(db, worksheet.name),
     rows: db.all(`SELECT * FROM ${table} ORDER BY id DESC LIMIT ? OFFSET ?`, [limit, offset]),
   }
 }

@@ -9,5 +9,5 @@ export {
   RUN_REGENERATED_REASON,
   SALARY_IMPORTED_REASON,
 } from './outdating.ts'
-export { detectCurrentSalaryTablesPeriod, EmptySalaryTablesError } from './period.ts'
+export { detectCurrentSalaryTablesPeriod, findSalaryTablesPeriod } from './period.ts'
 export { recomputeSalaryTotalsForUpdate } from './totals.ts'

@@ -7,10 +7,15 @@ import {
 import { getDatabaseSync, quoteIdentifier } from '../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 
-export class EmptySalaryTablesError extends Error {}
-
 /** The one month that the three salary worksheets hold. */
 export function detectCurrentSalaryTablesPeriod(): Period {
+  const period = findSalaryTablesPeriod()
+  if (!period) throw new Error('三张工资表里没有数据，无法判断当前月份。')
+  return period
+}
+
+/** The same, but nothing while the tables are empty. */
+export function findSalaryTablesPeriod(): Period | undefined {
   const periods = new Map(
     SALARY_WORKSHEET_NAMES.flatMap((name) => {
       const worksheet = findWorksheetByName(name)
@@ -19,7 +24,6 @@ export function detectCurrentSalaryTablesPeriod(): Period {
   )
 
   const [period, ...others] = periods.values()
-  if (!period) throw new EmptySalaryTablesError('三张工资表里没有数据，无法判断当前月份。')
   if (others.length)
     throw new Error(
       `三张工资表里同时存在多个月份（${[...periods.keys()].join('、')}），状态异常，请先统一工资数据期间。`,

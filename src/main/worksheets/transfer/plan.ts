@@ -1,4 +1,5 @@
 import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
+import { distinct } from '../../../shared/lists.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { RetirementTransferPreview } from '../../../shared/worksheets/retirement.ts'
 import {
@@ -86,7 +87,7 @@ function rowsOfPerson(db: Connection, worksheet: WorksheetDefinition, idCard: st
 }
 
 function batchLabels(worksheet: WorksheetDefinition, rows: readonly Row[]): string[] {
-  return [...new Set(rows.map((row) => salaryBatchLabel(worksheet, row)))]
+  return distinct(rows.map((row) => salaryBatchLabel(worksheet, row)))
 }
 
 function salaryBatchLabel(worksheet: WorksheetDefinition, row: Row): string {

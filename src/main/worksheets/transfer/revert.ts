@@ -1,4 +1,5 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
+import { distinct } from '../../../shared/lists.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import type {
   RetirementRevertPreview,
@@ -229,5 +230,5 @@ function findRetiredRow(db: Connection, syncUid: string): Row | undefined {
 
 function textsOf(value: unknown): string[] | undefined {
   if (!Array.isArray(value)) return undefined
-  return [...new Set(value.map(toTrimmedText))].filter(Boolean)
+  return distinct(value.map(toTrimmedText)).filter(Boolean)
 }

@@ -1,6 +1,7 @@
 /** What past months deducted too little or too much. It is only worked out, never written. */
 
 import { parseJsonRecord } from '../../json.ts'
+import { sum } from '../../lists.ts'
 import { roundCentsHalfAway } from '../../money.ts'
 import type { InsuranceFinalResult } from '../../payroll/report.ts'
 import { readPersonalAmount } from './texts.ts'
@@ -76,5 +77,5 @@ export function totalArrears(summary: readonly ArrearsSummaryRow[]) {
 }
 
 function sumOf(amounts: readonly number[]) {
-  return roundCentsHalfAway(amounts.reduce((sum, amount) => sum + amount, 0))
+  return roundCentsHalfAway(sum(amounts))
 }

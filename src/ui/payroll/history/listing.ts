@@ -3,7 +3,7 @@ import type {
   HistoryPeriodSummary,
   HistorySalaryRecordPage,
 } from '../../../shared/payroll/history.ts'
-import { payrollPeriodKey, periodOfDate, periodOfKey } from '../../../shared/periods.ts'
+import { isMonthKey, payrollPeriodKey, periodOfDate, periodOfKey } from '../../../shared/periods.ts'
 import { salaryApi } from '../../bridge.ts'
 import { errorMessage, latestOnly, showError } from '../../kit/index.ts'
 
@@ -19,9 +19,7 @@ export function useHistoryListing() {
   const queries = latestOnly()
 
   const chosenMonth = computed(() =>
-    /^\d{4}-(0[1-9]|1[0-2])$/.test(filters.month ?? '')
-      ? periodOfKey(`${filters.month}`)
-      : undefined,
+    isMonthKey(filters.month) ? periodOfKey(filters.month) : undefined,
   )
 
   async function query(page = 1, pageSize = shown.value?.pageSize, fallback = '读取工资明细失败') {

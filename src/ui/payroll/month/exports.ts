@@ -2,10 +2,10 @@
 
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, showError, showToast, useDeed } from '../../kit/index.ts'
+import { openPath } from '../../state/index.ts'
 import type { MonthState } from './month-state.ts'
 import { ACCOUNTING_TAB, PAGINATED_REPORT_TABS, VOUCHER_TAB } from './report-sheets.ts'
 import type { ReportViewState } from './report-view.ts'
-import { openPath } from './run-actions.ts'
 import type { SchoolHireState } from './school-hire.ts'
 import { salarySheetRequest } from './school-hire-outputs.ts'
 

@@ -1,5 +1,6 @@
 /** The tabs of a report, and its sheets as the print engine takes them. */
 
+import { distinct } from '../../../shared/lists.ts'
 import type { DataSourceMode } from '../../../shared/payroll/input.ts'
 import { findReportSheet, type ReportSheet } from '../../../shared/payroll/report.ts'
 import type { PrintableSheet } from '../../../shared/print/jobs.ts'
@@ -51,7 +52,7 @@ export function normalizeReportSheet(sheet: ReportSheet): ReportSheet {
 
 /** `salaryMode` is absent when the month has no salary sheets. */
 export function reportTabs(sheets: readonly ReportSheet[], salaryMode?: DataSourceMode): string[] {
-  const names = [...new Set(sheets.map(({ name }) => name))]
+  const names = distinct(sheets.map(({ name }) => name))
   if (!salaryMode) return names
   const tabs = names.filter((name) => !isSalaryTab(name))
   const place = tabs.indexOf(RETIRED_HOUSING_TAB)

@@ -95,16 +95,6 @@ export async function refreshImportFilesBeforePush(run: MonthlyPayrollRunListIte
   }
 }
 
-/** Opens a file or folder with the system; `refusal` goes before the system's reason. */
-export async function openPath(path: string, refusal = '无法打开'): Promise<void> {
-  try {
-    const reason = await salaryApi.openLocalPath(path)
-    if (reason) showToast('error', `${refusal}：${reason}`)
-  } catch (error) {
-    showError(error, refusal)
-  }
-}
-
 /** Like `useDeed`, but `runId` tells whose button is busy; those of other runs stay usable. */
 export function useRunDeed<Run extends { id: number } = MonthlyPayrollRunListItem>(
   fallback: string,

@@ -1,8 +1,8 @@
 /** What the buttons of a school-hired row do. */
 
 import { shallowRef } from 'vue'
+import { monthAfter, sixDigitMonth } from '../../../shared/periods.ts'
 import type { TemporaryPayrollOutputListItem as Output } from '../../../shared/temp-payroll/outputs.ts'
-import { monthAfter, sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, confirmDeed, showToast, useDeed } from '../../kit/index.ts'
 import { raiseRefreshKey } from '../../state/index.ts'

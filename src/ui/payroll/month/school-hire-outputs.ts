@@ -1,11 +1,11 @@
 /** What the page says of the school-hired outputs. */
 
 import { formatMoneyZh } from '../../../shared/money.ts'
+import { monthAfter, monthBefore, sixDigitMonth } from '../../../shared/periods.ts'
 import type {
   TemporaryPayrollOutputListItem as Output,
   TemporaryPayrollOutputRequest,
 } from '../../../shared/temp-payroll/outputs.ts'
-import { monthAfter, monthBefore, sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import type { Tag } from './labels.ts'
 
 /** One for each salary month and version; a package goes before a plain export. */

@@ -1,8 +1,8 @@
+import { sixDigitMonth } from '../../../shared/periods.ts'
 import type {
   TemporaryPayrollOutputListItem as Output,
   SchoolHireVoucherPushTicket,
 } from '../../../shared/temp-payroll/outputs.ts'
-import { sixDigitMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { fileNameOf } from '../../../shared/text.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, confirmDeed } from '../../kit/index.ts'

@@ -1,6 +1,7 @@
 /** How a report sheet is drawn as a plain table. */
 
 import { columnIndex } from '../../../shared/columns.ts'
+import { sum } from '../../../shared/lists.ts'
 import type { ReportSheet } from '../../../shared/payroll/report.ts'
 
 /** The least width of the sheets whose lines are never broken. */
@@ -15,7 +16,7 @@ export function wideSheetMm({ name }: ReportSheet): number | undefined {
 
 export function columnShares({ columns, columnWidths }: ReportSheet): string[] {
   const widths = columnWidths?.length ? columnWidths : columns.map(() => 1)
-  const total = widths.reduce((sum, width) => sum + width, 0) || columns.length
+  const total = sum(widths) || columns.length
   return widths.map((width) => `${((width / total) * 100).toFixed(3)}%`)
 }
 

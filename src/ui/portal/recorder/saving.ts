@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import { hideSecrets } from '../../../shared/masking.ts'
 import {
   assessRecordingCompleteness,
@@ -46,7 +47,7 @@ function buildPortalRecordingFile({ startedAt, screenshots, recorder, events }: 
 /** Only the whole recording knows under which names the pages' password fields were sent. */
 function toJson(file: { events: RecordedEvent[] }): string {
   const typed = file.events.filter(({ value }) => value === '<password>')
-  const names = [...new Set(typed.flatMap(({ name, id }) => [name, id]))]
+  const names = distinct(typed.flatMap(({ name, id }) => [name, id]))
     .filter(Boolean)
     .map(String)
   function hide(this: { name?: string }, key: string, value: unknown) {

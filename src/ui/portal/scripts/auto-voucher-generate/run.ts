@@ -1,3 +1,4 @@
+import { recordsIn } from '../../../../shared/json.ts'
 import { totalOf } from '../../../../shared/portal/fields.ts'
 import { buildGroups, type VoucherGroup } from '../../../../shared/portal/generation/groups.ts'
 import {
@@ -13,7 +14,7 @@ import type {
   AutoVoucherGenerateRuleLibrary,
   ExpenseEco,
 } from '../../../../shared/portal/rules/generation-rules.ts'
-import { fieldOf, rowsOf } from '../common/answers.ts'
+import { fieldOf } from '../common/answers.ts'
 import type { Reporter, StatusKind } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
 import { callLedger } from './interfaces.ts'
@@ -72,7 +73,7 @@ async function saveGroup(
   summaryTemplate: string,
   status: (text: string) => void,
 ) {
-  const generated = rowsOf(await callLedger(page, '生成凭证', group.bills))
+  const generated = recordsIn(await callLedger(page, '生成凭证', group.bills))
   if (!generated.length) throw new Error(`${labelOf(group.expenseEco)} 没有返回可保存的凭证。`)
 
   const expenseEco = completeExpenseEco(group.expenseEco, generated)

@@ -1,10 +1,10 @@
+import { recordsIn } from '../../../../shared/json.ts'
 import type {
   BudgetProjectCodesResult,
   TargetUnit,
 } from '../../../../shared/portal/budget-codes.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import { enterAccountSet } from '../common/account-sets.ts'
-import { rowsOf } from '../common/answers.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { isTimeout, postForm, preheat, readAnswer } from '../common/requests.ts'
 import { sleep } from '../common/waiting.ts'
@@ -46,5 +46,5 @@ async function readProjects() {
   const type = response.headers.get('content-type')
   if (type && !/json/i.test(type))
     throw new Error('一体化返回的不是预算项目数据，请先登录 0101 业务账号后再点自动填入')
-  return rowsOf((await readAnswer(response)).data)
+  return recordsIn((await readAnswer(response)).data)
 }

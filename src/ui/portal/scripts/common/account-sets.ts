@@ -1,5 +1,6 @@
+import { recordsIn } from '../../../../shared/json.ts'
 import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
-import { fieldOf, recordOf, rowsOf } from './answers.ts'
+import { fieldOf, recordOf } from './answers.ts'
 import { tryRead } from './requests.ts'
 import { type AccountSet, joinCodeAndName, matchAccountSet } from './units.ts'
 import { sleep } from './waiting.ts'
@@ -9,7 +10,7 @@ const LOOKS_AFTER_SWITCH = 14
 
 export async function listAccountSets(): Promise<AccountSet[]> {
   const answer = await tryRead(`${FRAMEWORK}/userAcctSets?time=${Date.now()}`)
-  return rowsOf(answer?.data).map((row) => ({
+  return recordsIn(answer?.data).map((row) => ({
     id: fieldOf(row, 'id'),
     codes: [fieldOf(row, 'agency_code'), fieldOf(row, 'code')].filter(Boolean),
     name: fieldOf(row, 'text', 'agency_name', 'name'),

@@ -1,4 +1,5 @@
-import { fieldOf, type PortalAnswer, recordOf, rowsOf } from './answers.ts'
+import { recordsIn } from '../../../../shared/json.ts'
+import { fieldOf, type PortalAnswer, recordOf } from './answers.ts'
 import { MENU_IDS } from './menus.ts'
 import { tryRead } from './requests.ts'
 import { SALARY_SESSION_PATH } from './salary-module.ts'
@@ -39,7 +40,7 @@ export function agencyOfLogin(answer: PortalAnswer | undefined): Agency {
 }
 
 export function agenciesOfList(answer: PortalAnswer): Agency[] {
-  return rowsOf(answer.data)
+  return recordsIn(answer.data)
     .map(agencyOfRow)
     .filter(({ agency_id }) => agency_id)
 }

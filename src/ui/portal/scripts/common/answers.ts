@@ -23,7 +23,3 @@ export function fieldOf(row: unknown, ...names: string[]): string {
 export function recordOf(value: unknown): PortalAnswer | undefined {
   return isRecord(value) ? value : undefined
 }
-
-export function rowsOf(list: unknown): PortalAnswer[] {
-  return Array.isArray(list) ? list.filter(isRecord) : []
-}

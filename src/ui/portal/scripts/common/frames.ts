@@ -1,3 +1,5 @@
+import { distinct } from '../../../../shared/lists.ts'
+
 /** The top window, or this one when the top belongs to another site. */
 export function topWindow(): Window {
   return window.top && documentOf(window.top) ? window.top : window
@@ -16,7 +18,7 @@ export function reachableWindows({ maxDepth = Infinity, maxFrames = Infinity } =
     return [view, ...frames.flatMap((frame) => walk(frame, depth + 1))]
   }
   // Below a frame of another site, this window is not found from the top.
-  return [...new Set([...walk(topWindow(), 0), ...walk(window, 0)])]
+  return distinct([...walk(topWindow(), 0), ...walk(window, 0)])
 }
 
 export function reachableDocuments(): Document[] {

@@ -1,6 +1,7 @@
 /** The portal's data grids, reached through the page's own script library. */
 
-import { type PortalAnswer, rowsOf } from './answers.ts'
+import { recordsIn } from '../../../../shared/json.ts'
+import type { PortalAnswer } from './answers.ts'
 import { globalsOf } from './tool.ts'
 
 export interface Grid {
@@ -38,8 +39,8 @@ export function gridOf(element: Element | null | undefined): Grid | undefined {
   return {
     element,
     call,
-    rows: () => rowsOf(list('getRows')),
-    selections: () => rowsOf(list('getSelections')),
+    rows: () => recordsIn(list('getRows')),
+    selections: () => recordsIn(list('getSelections')),
   }
 }
 

@@ -1,3 +1,4 @@
+import { distinct } from '../../../../shared/lists.ts'
 import { messageOf, withSingleBlanks } from '../../../../shared/text.ts'
 import { isVisible, shownTextOf } from '../common/elements.ts'
 
@@ -50,7 +51,7 @@ function describePage(page: Document): string[] {
     .filter(isVisible)
     .map((element) => withSingleBlanks(shownTextOf(element)))
     .filter((said) => said && said.length <= LONGEST_MENU_TEXT)
-  const samples = [...new Set(menuTexts)].slice(0, MOST_SAMPLES)
+  const samples = distinct(menuTexts).slice(0, MOST_SAMPLES)
   const shadowCount = [...page.querySelectorAll('*')].filter(({ shadowRoot }) => shadowRoot).length
   return [
     `url=${page.URL}`,

@@ -1,3 +1,4 @@
+import { recordsIn } from '../../../../shared/json.ts'
 import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import {
@@ -7,7 +8,6 @@ import {
   agencyLabel,
   readLoginAgency,
 } from '../common/agencies.ts'
-import { rowsOf } from '../common/answers.ts'
 import { isTextPresent } from '../common/hidden-frames.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { JSON_TYPE } from '../common/requests.ts'
@@ -92,7 +92,7 @@ async function checkSalaryModule(agency: Agency): Promise<string> {
     body: JSON.stringify({ agency_id }),
   })
   if (!answer) throw new Refusal('工资模块检测失败：无法读取工资批次', [`HTTP ${status}`])
-  const { length } = rowsOf(answer.data)
+  const { length } = recordsIn(answer.data)
   if (!length)
     throw new Refusal('工资模块检测失败：当前单位没有可用工资批次', [
       `单位：${agencyLabel(agency)}`,

@@ -1,7 +1,7 @@
-import { roundMoney } from '../../../../shared/money.ts'
+import { toCents } from '../../../../shared/money.ts'
 
 export function cents(amount: number | undefined): number {
-  return Number.isFinite(amount) ? Math.round(roundMoney(amount as number) * 100) : 0
+  return Number.isFinite(amount) ? toCents(amount as number) : 0
 }
 
 /** The portal and the payroll may round one cent apart. */

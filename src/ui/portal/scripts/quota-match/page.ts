@@ -1,5 +1,6 @@
 /** The salary payment page (工资发放): its batch, its salary items and the quotas of the chosen one. */
 
+import { distinct } from '../../../../shared/lists.ts'
 import { withoutBlanks, withSingleBlanks } from '../../../../shared/text.ts'
 import {
   CONFIRM_LABELS,
@@ -168,7 +169,7 @@ export function describeButtons(page: Document): string {
   const texts = listButtons(page)
     .filter((button) => isDrawn(button))
     .map((button) => withSingleBlanks((button as HTMLInputElement).value || shownTextOf(button)))
-  return `当前可见按钮：${[...new Set(texts.filter(Boolean))].slice(0, 12).join('、') || '未读取到'}`
+  return `当前可见按钮：${distinct(texts.filter(Boolean)).slice(0, 12).join('、') || '未读取到'}`
 }
 
 function hasField(grid: Grid, field: string): boolean {

@@ -1,5 +1,7 @@
 /** What there is to export: the login's agencies, their pay batches and the salary types in use. */
 
+import { recordsIn } from '../../../../shared/json.ts'
+import { distinct } from '../../../../shared/lists.ts'
 import {
   AGENCY_LIST_PATH,
   type Agency,
@@ -7,7 +9,7 @@ import {
   agencyLabel,
   readLoginAgency,
 } from '../common/agencies.ts'
-import { fieldOf, recordOf, rowsOf } from '../common/answers.ts'
+import { fieldOf, recordOf } from '../common/answers.ts'
 import { postJson, readAnswer, request } from '../common/requests.ts'
 import { preheatSalaryModule } from '../common/salary-module.ts'
 import type { Reporter } from '../common/status.ts'
@@ -79,8 +81,8 @@ export async function readBatches(menuid: string, agency: Agency): Promise<Agenc
   )
   if (!response.ok)
     return { ...agency, batches: [], reason: `getBatchAgency HTTP ${response.status}` }
-  const ids = rowsOf((await readAnswer(response)).data).map((row) => fieldOf(row, 'salbatch_id'))
-  const batches = [...new Set(ids.filter(Boolean))].map((salbatch_id, index) => ({
+  const ids = recordsIn((await readAnswer(response)).data).map((row) => fieldOf(row, 'salbatch_id'))
+  const batches = distinct(ids.filter(Boolean)).map((salbatch_id, index) => ({
     salbatch_id,
     salbatch_name: `批次${threeDigits(index + 1)}`,
   }))
@@ -120,7 +122,7 @@ export async function readColumns(
   )
   if (!response.ok) return { itemIds: [], reason: `loadSalaryCollection HTTP ${response.status}` }
   const { data } = await readAnswer(response)
-  const itemIds = rowsOf(recordOf(data)?.itemColList).map((row) => fieldOf(row, 'item_id'))
+  const itemIds = recordsIn(recordOf(data)?.itemColList).map((row) => fieldOf(row, 'item_id'))
   return { itemIds: itemIds.filter(Boolean) }
 }
 

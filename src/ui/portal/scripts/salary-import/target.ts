@@ -1,5 +1,6 @@
 /** The unit and the open batch that a salary file goes into. */
 
+import { recordsIn } from '../../../../shared/json.ts'
 import { codeForm, messageOf, withoutBlanks } from '../../../../shared/text.ts'
 import {
   AGENCY_LIST_PATH,
@@ -8,7 +9,7 @@ import {
   agencyLabel,
   readLoginAgency,
 } from '../common/agencies.ts'
-import { fieldOf, rowsOf } from '../common/answers.ts'
+import { fieldOf } from '../common/answers.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { postJson, readAnswer, request } from '../common/requests.ts'
 import { CODED_BATCHES_PATH, SALARY_BATCHES_PATH } from '../common/salary-module.ts'
@@ -50,7 +51,7 @@ export function chooseAgency(agencies: readonly Agency[], code: string, name: st
 
 export async function discoverBatch({ agency_id }: Agency, code: string, { status }: Reporter) {
   const list = async (path: string) =>
-    rowsOf((await ask(`${path}?${SALARY_MENU}`, { agency_id })).data)
+    recordsIn((await ask(`${path}?${SALARY_MENU}`, { agency_id })).data)
   const batches = (await list(SALARY_BATCHES_PATH))
     .map((row) => ({
       id: fieldOf(row, 'salbatch_id'),

@@ -1,17 +1,13 @@
 /** Which unit's salary goes to review. In doubt, none. */
 
+import { recordsIn } from '../../../../shared/json.ts'
+import { unitKeyOf } from '../../../../shared/portal/partitions.ts'
 import { withoutBlanks } from '../../../../shared/text.ts'
 import { AGENCY_LIST_PATH } from '../common/agencies.ts'
-import { fieldOf, rowsOf } from '../common/answers.ts'
+import { fieldOf } from '../common/answers.ts'
 import type { Reporter } from '../common/status.ts'
 import { ask, askChecked } from './interfaces.ts'
-import {
-  isAgencyId,
-  type ReviewUnit,
-  selectedUnitNode,
-  selectUnitNode,
-  unitCodeOf,
-} from './unit-tree.ts'
+import { isAgencyId, type ReviewUnit, selectedUnitNode, selectUnitNode } from './unit-tree.ts'
 
 interface ReviewAgency extends ReviewUnit {
   id: string
@@ -24,7 +20,7 @@ export async function resolveAgency(
   { note }: Reporter,
 ): Promise<ReviewAgency> {
   const login = await askChecked('读取登录用户', '/framework-engin2/userSession/user')
-  const unit = { code: unitCodeOf(configured.code), name: configured.name }
+  const unit = { code: unitKeyOf(configured.code), name: configured.name }
   if (!unit.code) return agencyOnPage(page, login)
   const named = (id: string, name: string) => ({
     id,
@@ -48,7 +44,7 @@ export async function resolveAgency(
     note(`未发现单位选择/单位列表，按当前登录单单位送审：agency_id=${own.id}`)
     return { ...own, code: own.code || unit.code }
   }
-  if (['orgCode', 'userCode'].some((field) => unitCodeOf(fieldOf(login, field)) === unit.code))
+  if (['orgCode', 'userCode'].some((field) => unitKeyOf(fieldOf(login, field)) === unit.code))
     return named(agencyOfLogin(login).id, '')
   throw new Error(
     `系统设置单位是 ${unit.code}${unit.name && `（${unit.name}）`}，但在当前登录号(${fieldOf(login, 'userCode', 'orgCode') || '未知'})可访问的一体化单位里没定位到它。为避免送错单位，已停止自动送审。请确认本机单位设置正确、且该登录号有权访问该单位。`,
@@ -59,10 +55,10 @@ async function listAgencies(menuid: string): Promise<ReviewAgency[]> {
   const answer = await ask(`${AGENCY_LIST_PATH}&menuid=${encodeURIComponent(menuid)}`).catch(
     () => undefined,
   )
-  return rowsOf(answer?.data)
+  return recordsIn(answer?.data)
     .map((row) => ({
       id: fieldOf(row, 'id', 'ID'),
-      code: unitCodeOf(fieldOf(row, 'CODE', 'code', 'CODENAME')),
+      code: unitKeyOf(fieldOf(row, 'CODE', 'code', 'CODENAME')),
       name: fieldOf(row, 'NAME', 'name', 'CODENAME'),
     }))
     .filter(({ id }) => isAgencyId(id))
@@ -86,7 +82,7 @@ function pickListed(agencies: readonly ReviewAgency[], { code, name }: ReviewUni
 function agencyOnPage(page: Document, login: unknown): ReviewAgency {
   const sixDigitsOf = (text?: string | null) => /\d{6}/.exec(text ?? '')?.[0]
   const shownCode = sixDigitsOf(page.querySelector('.tree-node-selected .tree-title')?.textContent)
-  const ownCode = unitCodeOf(fieldOf(login, 'orgCode'))
+  const ownCode = unitKeyOf(fieldOf(login, 'orgCode'))
   const node = selectedUnitNode(page)
   if (node)
     return { id: node.id, code: sixDigitsOf(node.text) ?? shownCode ?? ownCode, name: node.text }
@@ -102,7 +98,7 @@ function agencyOfLogin(login: unknown): ReviewAgency {
   if (!id) throw new Error('未读取到当前单位 agency_id，已停止自动送审。')
   return {
     id,
-    code: unitCodeOf(fieldOf(login, 'orgCode', 'userCode')),
+    code: unitKeyOf(fieldOf(login, 'orgCode', 'userCode')),
     name: fieldOf(login, 'orgName'),
   }
 }

@@ -1,7 +1,8 @@
 /** The portal's interfaces for sending a salary batch to review. */
 
+import { recordsIn } from '../../../../shared/json.ts'
 import { sumMoney } from '../../../../shared/money.ts'
-import { fieldOf, type PortalAnswer, recordOf, rowsOf } from '../common/answers.ts'
+import { fieldOf, type PortalAnswer, recordOf } from '../common/answers.ts'
 import { JSON_TYPE } from '../common/requests.ts'
 import { CODED_BATCHES_PATH } from '../common/salary-module.ts'
 import { sendFrom } from '../common/sending.ts'
@@ -42,7 +43,7 @@ export function reviewInterfaces(menuid: string, agency_id: string, month: numbe
 
   return {
     async readBatches(): Promise<ReviewBatch[]> {
-      return rowsOf(await post('读取工资批次', CODED_BATCHES_PATH, { agency_id })).map((row) => {
+      return recordsIn(await post('读取工资批次', CODED_BATCHES_PATH, { agency_id })).map((row) => {
         const code = fieldOf(row, 'code', 'CODE', 'TEXT', 'name', 'salbatch_name')
         return {
           id: row.id || row.ID || row.salbatch_id || row.value || row.code_id,
@@ -61,7 +62,7 @@ export function reviewInterfaces(menuid: string, agency_id: string, month: numbe
         month: String(month),
         sal_bz_type: 1,
       })
-      const rows = rowsOf(recordOf(data)?.pageData).filter((row) => fieldOf(row, 'id'))
+      const rows = recordsIn(recordOf(data)?.pageData).filter((row) => fieldOf(row, 'id'))
       const amounts = rows.map((row) =>
         Number(fieldOf(row, 'sfgz', '实发合计').replace(/[,￥元\s]/g, '')),
       )

@@ -1,7 +1,9 @@
 /** The tree of units on the review page, reached through that page's own script library. */
 
+import { recordsIn } from '../../../../shared/json.ts'
+import { unitKeyOf } from '../../../../shared/portal/partitions.ts'
 import { withSingleBlanks } from '../../../../shared/text.ts'
-import { fieldOf, type PortalAnswer, recordOf, rowsOf } from '../common/answers.ts'
+import { fieldOf, type PortalAnswer, recordOf } from '../common/answers.ts'
 import { globalsOf } from '../common/tool.ts'
 
 type TreeMethod = (name: string, target?: unknown) => unknown
@@ -18,11 +20,6 @@ export interface ReviewUnit {
   name: string
 }
 
-/** Units are told apart by the first six digits of their codes. */
-export function unitCodeOf(text: string): string {
-  return text.replace(/\D/g, '').slice(0, 6)
-}
-
 export function isAgencyId(text: string): boolean {
   return /^[\da-f-]{20,}$/i.test(text)
 }
@@ -34,7 +31,7 @@ export function selectUnitNode(page: Document, unit: ReviewUnit): UnitNode | und
     code === unit.code || text.includes(unit.code) || (name !== '' && text.includes(name))
   for (const tree of treesOf(page)) {
     const walk = (rows: unknown): PortalAnswer[] =>
-      rowsOf(rows).flatMap((row) => [
+      recordsIn(rows).flatMap((row) => [
         row,
         ...(row.target ? walk(tree('getChildren', row.target)) : []),
       ])
@@ -76,5 +73,5 @@ function nodeOf(row: PortalAnswer | undefined): UnitNode {
     fieldOf(attributes, 'CODE', 'code', 'agency_code') ||
     fieldOf(row, 'CODENAME', 'text', 'name')
   const text = withSingleBlanks(fieldOf(row, 'text', 'CODENAME', 'name'))
-  return { id: isAgencyId(id) ? id : '', code: unitCodeOf(code), text }
+  return { id: isAgencyId(id) ? id : '', code: unitKeyOf(code), text }
 }

@@ -1,11 +1,12 @@
 /** Asks for the subject balance table as the portal's own book page would. */
 
 import { formatLocalDate } from '../../../../shared/dates.ts'
+import { recordsIn } from '../../../../shared/json.ts'
 import { membersOf } from '../../../../shared/portal/accounting/answers.ts'
 import { normalizeBalanceRow } from '../../../../shared/portal/accounting/balance-checks.ts'
 import type { PortalRow } from '../../../../shared/portal/fields.ts'
 import { withoutBlanks } from '../../../../shared/text.ts'
-import { fieldOf, rowsOf } from '../common/answers.ts'
+import { fieldOf } from '../common/answers.ts'
 import { reachableDocuments } from '../common/frames.ts'
 import { postJson, preheat } from '../common/requests.ts'
 import { READ_LIMIT, read } from './reading.ts'
@@ -46,7 +47,7 @@ export async function fetchBalanceRowsForPeriod(month: number, book: BalanceBook
   }
   await ask('BookView/loadPageCount', menuId, query).catch(() => {})
   const table = await ask('BookView/loadNodeBookAllModel', menuId, query)
-  const rows = rowsOf(membersOf(table).dataMapList)
+  const rows = recordsIn(membersOf(table).dataMapList)
   if (!rows.length) throw new Error(`${month}月余额表没有返回数据`)
   return rows.map(normalizeBalanceRow).filter(({ code }) => code)
 }
@@ -76,7 +77,7 @@ function balanceMenuIdIn(address: string) {
 
 async function fetchBalanceBookId(menuId: string) {
   await warmupBalanceBookPage(menuId)
-  const books = rowsOf(await ask('BookData/getBookList', menuId, { menu_param: 2, flag: false }))
+  const books = recordsIn(await ask('BookData/getBookList', menuId, { menu_param: 2, flag: false }))
   const book = books.find(
     (row) => withoutBlanks(row.name).includes('科目余额表') || fieldOf(row, 'code') === '101',
   )
@@ -148,5 +149,5 @@ function monthFields(month: number) {
 }
 
 function flatten(tree: unknown): PortalRow[] {
-  return rowsOf([tree].flat()).flatMap((node) => [node, ...flatten(node.children)])
+  return recordsIn([tree].flat()).flatMap((node) => [node, ...flatten(node.children)])
 }

@@ -1,8 +1,9 @@
 /** Narrows the notice list to the own unit. Whatever goes wrong, the run goes on with the list. */
 
+import { recordsIn } from '../../../../shared/json.ts'
 import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
 import { codeForm, messageOf, withoutBlanks } from '../../../../shared/text.ts'
-import { fieldOf, isPageAnswer, rowsOf } from '../common/answers.ts'
+import { fieldOf, isPageAnswer } from '../common/answers.ts'
 import { click, isVisible, readableTextOf, selectAll } from '../common/elements.ts'
 import { sleep, waitFor } from '../common/waiting.ts'
 import { type Agency, matchAgency } from './agency-match.ts'
@@ -81,7 +82,7 @@ async function askForAgencies(page: Document): Promise<Agency[]> {
 }
 
 function flatten(nodes: unknown): Agency[] {
-  return rowsOf([nodes].flat()).flatMap((node) => [
+  return recordsIn([nodes].flat()).flatMap((node) => [
     { id: fieldOf(node, 'id'), code: fieldOf(node, 'code'), text: fieldOf(node, 'text', 'name') },
     ...flatten(node.children),
   ])

@@ -1,7 +1,9 @@
+import { recordsIn } from '../../../../shared/json.ts'
+import { distinct } from '../../../../shared/lists.ts'
 import { ADDING_PATHS } from '../../../../shared/portal/addresses.ts'
 import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
 import { messageOf } from '../../../../shared/text.ts'
-import { fieldOf, type PortalAnswer, rowsOf } from '../common/answers.ts'
+import { fieldOf, type PortalAnswer } from '../common/answers.ts'
 import { FORM_TYPE } from '../common/requests.ts'
 import {
   fileOf,
@@ -109,9 +111,9 @@ async function verifyVoucherListTarget(view: Window, runLabel: string, accountId
         signal: AbortSignal.timeout(10_000),
       },
     ).catch(() => undefined)
-    const rows = rowsOf(reply?.answer?.data)
+    const rows = recordsIn(reply?.answer?.data)
     if (!rows.length) continue
-    const setIds = [...new Set(rows.map((row) => fieldOf(row, 'set_id')).filter(Boolean))]
+    const setIds = distinct(rows.map((row) => fieldOf(row, 'set_id')).filter(Boolean))
     return accountId && setIds.length && !setIds.includes(accountId)
       ? `⚠ 凭证列表回查账套异常：当前列表 set_id=${setIds}，会话账套=${accountId}。为避免重复上传，未自动重试，请人工核对。`
       : `凭证列表回查：期间 ${month} 月，读取到 ${rows.length} 条，账套 ${setIds.join() || '未返回'}`

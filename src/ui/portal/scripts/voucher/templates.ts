@@ -1,6 +1,7 @@
 /** Finds the portal's template for a voucher import: in its list, else somewhere on its page. */
 
-import { fieldOf, rowsOf } from '../common/answers.ts'
+import { recordsIn } from '../../../../shared/json.ts'
+import { fieldOf } from '../common/answers.ts'
 import { reachableWindows } from '../common/frames.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { FORM_TYPE } from '../common/requests.ts'
@@ -46,7 +47,7 @@ async function listTemplates(view: Window): Promise<Template[]> {
   ).catch(() => undefined)
   if (fieldOf(reply?.answer, 'status_code') !== '0000') return []
   const isLikely = (row: unknown) => Number(/工资|凭证/.test(fieldOf(row, 'name')))
-  return rowsOf(reply?.answer?.data)
+  return recordsIn(reply?.answer?.data)
     .filter((row) => isTemplateId(fieldOf(row, 'id')) && fieldOf(row, 'model_type') === '29')
     .sort((a, b) => isLikely(b) - isLikely(a))
     .map((row) => ({
