@@ -52,7 +52,7 @@ export async function offerEmergencyRestore(message: string) {
 }
 
 /** Works without a readable database: instead of a backup it keeps the current files themselves. */
-export async function restoreEmergencyFullBackup(original: string) {
+async function restoreEmergencyFullBackup(original: string) {
   refuseInDevIsolation('恢复备份')
   const options = { purpose: 'emergency', tooLargeMessage: '备份超过安全大小上限' } as const
   await withVerifiedCopy(original, options, async (copy) => {
@@ -79,7 +79,7 @@ async function replaceKeepingOriginals({ archive, manifest }: VerifiedCopy) {
 }
 
 /** Whose data the backup holds; refuses a damaged database and one that names no unit. */
-export function inspectBackupDatabaseUnit(file: string): {
+function inspectBackupDatabaseUnit(file: string): {
   unitImportCode: string
   unitFullName: string
 } {

@@ -50,7 +50,7 @@ export async function detectPersonnelFundingTableLayout(
   return layouts.sort((a, b) => b.score - a.score)[0]
 }
 
-export async function readPersonnelFundingRows(
+async function readPersonnelFundingRows(
   filePath: string,
   layout: FundingTableLayout,
 ): Promise<FundingTableUnitRow[]> {
@@ -97,7 +97,7 @@ export async function readPersonnelFundingTableFromFolder(
 }
 
 /** Answers where the file lies now; nothing when it had to stay. */
-export async function archiveFundingTableFile(
+async function archiveFundingTableFile(
   folder: string,
   filePath: string,
 ): Promise<string | undefined> {

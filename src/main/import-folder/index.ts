@@ -1,4 +1,3 @@
 export { registerImportWatcherIpc } from './ipc.ts'
 export { detectMonthlyPayrollSourceKind } from './sources.ts'
 export { startImportWatcher } from './status.ts'
-export { getImportWatchFolderPath } from './watcher.ts'

@@ -65,7 +65,7 @@ export async function watchImportFolder() {
   await enqueueWatchFolderFiles(importFolderPath())
 }
 
-export async function enqueueWatchFolderFiles(folder: string) {
+async function enqueueWatchFolderFiles(folder: string) {
   for (const file of await listWatchFolderWorkbooks(folder)) enqueueWatchedImportFile(file.path)
 }
 
@@ -85,7 +85,7 @@ async function identifyFolder(): Promise<string | undefined> {
 }
 
 /** One file after another; one that waits already is not queued again. */
-export function enqueueWatchedImportFile(filePath: string) {
+function enqueueWatchedImportFile(filePath: string) {
   const key = pathKey(filePath)
   if (!isWatchedImportFile(filePath) || queuedWatchedFileKeys.has(key)) return
   queuedWatchedFileKeys.add(key)

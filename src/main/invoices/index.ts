@@ -1,6 +1,5 @@
-export { copyIntoArchive, discardCopy } from './archive.ts'
+export { discardCopy } from './archive.ts'
 export { askForInvoiceFile } from './attachment.ts'
-export { findHardDuplicate } from './duplicates.ts'
 export { registerInvoiceIpc } from './ipc.ts'
 export { registerSafeFileProtocol } from './preview.ts'
 export { shouldRouteToInvoiceWorkbookFile } from './register/sheet.ts'

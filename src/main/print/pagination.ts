@@ -12,7 +12,7 @@ const declarations = Object.entries(pageScript).map(([name, value]) =>
 )
 
 /** An expression whose value is the promise of a `Pagination`. */
-export const PRINT_PAGINATION_SCRIPT = `(() => {
+const PRINT_PAGINATION_SCRIPT = `(() => {
 ${declarations.join('\n')}
 return paginateDocument()
 })()`

@@ -8,7 +8,7 @@ import {
 import { type Connection, transact } from '../app/database/index.ts'
 import { getSetting, writeJsonSetting } from '../app/settings/index.ts'
 
-export const PRINT_SETTINGS_KEY = 'monthlyPayrollPrintSettings'
+const PRINT_SETTINGS_KEY = 'monthlyPayrollPrintSettings'
 
 /** A damaged record is refused and kept: defaults would misprint every calibrated form. */
 export function readPrintSettings(db: Connection): PrintSettings {

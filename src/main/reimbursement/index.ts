@@ -20,14 +20,10 @@ export {
 } from './files.ts'
 export { registerReimbursementIpc } from './ipc.ts'
 export { listBatchDetailRows } from './ledger/installments.ts'
-export {
-  findActiveReimbursementSource,
-  listReimbursementSourceItems,
-} from './ledger/source-items.ts'
+export { findActiveReimbursementSource } from './ledger/source-items.ts'
 export {
   findSoftDuplicate,
   listSoftDuplicates,
-  normalizeBlanksForInsert,
   nullIfBlank,
 } from './repositories/invoice-duplicates.ts'
 export { repos } from './repositories/registry.ts'

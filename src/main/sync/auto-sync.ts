@@ -56,7 +56,7 @@ export function startAutoSyncScheduler() {
 }
 
 /** Never fails. The window hears of the same failure only once. */
-export async function evaluateAutoSync(reason: Reason) {
+async function evaluateAutoSync(reason: Reason) {
   try {
     if (await isTimeToRun(reason)) await runAndReport(reason)
   } catch (error) {

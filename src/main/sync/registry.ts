@@ -36,7 +36,7 @@ export function ensureSyncTableRegistry(
   return inspection
 }
 
-export function createSyncTableRegistryTable(db: Connection) {
+function createSyncTableRegistryTable(db: Connection) {
   db.exec(`
     CREATE TABLE IF NOT EXISTS sync_table_registry (
       table_name TEXT PRIMARY KEY,
@@ -50,7 +50,7 @@ export function createSyncTableRegistryTable(db: Connection) {
     )`)
 }
 
-export function upsertSyncTableRegistry(db: Connection) {
+function upsertSyncTableRegistry(db: Connection) {
   const worksheets = worksheetTableNames()
   const ofWorksheets = [...worksheets].flatMap((name) => classifySyncTable(name, worksheets) ?? [])
   const updatedAt = now().toISOString()
@@ -60,7 +60,7 @@ export function upsertSyncTableRegistry(db: Connection) {
   })
 }
 
-export function inspectSyncTableClassification(db: Connection): SyncRegistryInspection {
+function inspectSyncTableClassification(db: Connection): SyncRegistryInspection {
   const worksheets = worksheetTableNames()
   const liveTables = tableNamesOf(db).filter((table) => !isSyncExemptTable(table))
   const unclassified: string[] = []

@@ -42,7 +42,7 @@ function addSyncUidColumn(db: Connection, table: string): boolean {
   return true
 }
 
-export function ensureSyncSchema(db: Connection) {
+function ensureSyncSchema(db: Connection) {
   db.exec(`
     CREATE TABLE IF NOT EXISTS sync_nodes (
       node_id TEXT PRIMARY KEY,

@@ -5,8 +5,6 @@ export {
   assertFileWithinImportLimit,
   assertImportNotTimedOut,
   assertSafeImportArchive,
-  ImportFileLimits,
-  withImportReadTimeout,
 } from './limits.ts'
 export { hasLostDigits } from './lost-digits.ts'
 export {
@@ -33,6 +31,5 @@ export {
   type WorkbookFormat,
   workbookExtensionOf,
   writeSheetRowsXlsx,
-  writeXlsxTable,
 } from './write.ts'
 export { unescapeXml } from './xml.ts'

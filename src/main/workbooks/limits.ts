@@ -55,24 +55,6 @@ export async function assertSafeImportArchive(
   )
 }
 
-/** The job itself goes on when its time is up; only the caller stops waiting for it. */
-export async function withImportReadTimeout<Result>(
-  job: Promise<Result>,
-  label: string,
-  limits: ImportFileLimitOverrides = {},
-): Promise<Result> {
-  const { promise: timeout, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(
-    () => reject(new Error(`${label}读取超时，已停止处理该文件`)),
-    limits.readTimeoutMs ?? ImportFileLimits.readTimeoutMs,
-  )
-  try {
-    return await Promise.race([job, timeout])
-  } finally {
-    clearTimeout(timer)
-  }
-}
-
 /** For the steps of a long import; `startedAt` comes from `performance.now()`. */
 export function assertImportNotTimedOut(
   startedAt: number,

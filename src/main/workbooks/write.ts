@@ -20,31 +20,6 @@ export interface SheetContent {
   moneyColumns?: readonly number[]
 }
 
-interface XlsxTableColumn {
-  header: string
-  key: string
-  width?: number
-}
-
-/** Writes a workbook of one sheet: a header row, then one row per record. */
-export function writeXlsxTable(
-  filePath: string,
-  sheetName: string,
-  columns: readonly XlsxTableColumn[],
-  records: readonly Record<string, unknown>[],
-): Promise<void> {
-  const rows = [
-    columns.map(({ header }) => header),
-    ...records.map((record) => columns.map(({ key }) => record[key])),
-  ]
-  return writeSheetRowsXlsx(
-    filePath,
-    sheetName,
-    rows,
-    columns.map(({ width }) => width ?? 0),
-  )
-}
-
 export async function writeSheetRowsXlsx(
   filePath: string,
   sheetName: string,

@@ -36,7 +36,7 @@ export function coerceInvoiceDate(value: unknown, today: Date): string | undefin
   return check.ok ? check.value : undefined
 }
 
-export function parseInvoiceDateCell(value: unknown): DayParts | undefined {
+function parseInvoiceDateCell(value: unknown): DayParts | undefined {
   if (value instanceof Date)
     return Number.isNaN(value.getTime())
       ? undefined

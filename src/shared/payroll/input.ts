@@ -52,10 +52,6 @@ export function isIntegratedDataSource(input?: MonthlyPayrollInput): boolean {
   return input?.dataSourceMode === 'integrated'
 }
 
-export function missingSourceMessage(input?: MonthlyPayrollInput): string | undefined {
-  return input ? undefined : '月度工资报账需要先选择处理月份。'
-}
-
 /** The distinct texts that are not empty, trimmed, in the order in which they first stand. */
 export function normalizeList(texts: readonly string[] = []): string[] {
   return distinct(texts.map(toTrimmedText).filter(Boolean))

@@ -69,7 +69,7 @@ export function selectConfirmedInsuranceArrears(
   return [...accepted.values()]
 }
 
-export function parseInsuranceArrearsClassification(text: string): InsuranceArrearsClassification {
+function parseInsuranceArrearsClassification(text: string): InsuranceArrearsClassification {
   const record = parseJsonRecord(text)
   const isComplete =
     record?.version === 1 &&

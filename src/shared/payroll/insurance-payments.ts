@@ -70,17 +70,17 @@ export function buildInsurancePaymentSheet(figures: VoucherSheetInput): ReportSh
   return tableSheet('保险导入', COLUMN_WIDTHS, mergeInsurancePaymentRows(rows, prefix))
 }
 
-export function stripCountyPrefixFromUnitName(unitFullName: string): string {
+function stripCountyPrefixFromUnitName(unitFullName: string): string {
   return unitFullName.trim().replace(/^澄阜县/, '')
 }
 
-export function economicCodeForPaymentItem(item: string): CodeAndName {
+function economicCodeForPaymentItem(item: string): CodeAndName {
   if (item.startsWith('校聘')) return ECON.schoolHire
   const category = withoutBlanks(normalizeInsuranceItemName(item))
   return CLASSES_BY_CATEGORY.find(([words]) => words.test(category))?.[1] ?? ['', item]
 }
 
-export function payeeForPaymentItem(item: string, unit: UnitSettings): Payee {
+function payeeForPaymentItem(item: string, unit: UnitSettings): Payee {
   if (item.includes('公积金'))
     return [unit.housingPayeeName, unit.housingPayeeBank, unit.housingPayeeAccount]
   if (unit.taxPayeeSameAsSocial || !/个税|个人所得税/.test(item))

@@ -77,7 +77,7 @@ export function retiredBackpayRowsOf(
 }
 
 /** By the category's name, else by its code; empty when neither is a retired category. */
-export function retiredBackpayCategory(values: SalaryTablePerson['values']): string {
+function retiredBackpayCategory(values: SalaryTablePerson['values']): string {
   const name = toTrimmedText(values.工资类别名称)
   // Among a person's values the code 006 has become the number 6.
   const code = toTrimmedText(values.工资类别编码).replace(/\D/g, '').padStart(3, '0')

@@ -87,7 +87,7 @@ export function performanceMonthOf(
 }
 
 /** The category 事业 in the basic batch 001; the portal's default batch "1" is not that one. */
-export function isPerformancePayRecord(record: HistorySalaryRecordInput): boolean {
+function isPerformancePayRecord(record: HistorySalaryRecordInput): boolean {
   const category = firstText(record, [
     '工资类别名称',
     '工资类别',

@@ -2,9 +2,9 @@ import { parseJsonList } from '../json.ts'
 import type { PayrollReconciliation } from './report.ts'
 
 export const PUSH_TARGETS = ['insurance', 'voucher', 'salary'] as const
-export const PUSH_FILE_KINDS = ['salary', 'retired-salary', 'backpay', 'retired-backpay'] as const
+const PUSH_FILE_KINDS = ['salary', 'retired-salary', 'backpay', 'retired-backpay'] as const
 /** "unknown": the portal gave no certain answer, so the file may have arrived. */
-export const PUSH_FILE_OUTCOMES = ['success', 'failed', 'unknown'] as const
+const PUSH_FILE_OUTCOMES = ['success', 'failed', 'unknown'] as const
 
 const PUSH_STATUSES = ['not-pushed', 'queued', 'success', 'failed', 'needs-repush'] as const
 const REVIEW_STATUSES = ['not-reviewed', 'success', 'failed'] as const

@@ -50,7 +50,7 @@ export function describeSourcePeriods(
   return inspection
 }
 
-export function rangeIncludesMonth({ startMonth, endMonth }: MonthRange, month: string): boolean {
+function rangeIncludesMonth({ startMonth, endMonth }: MonthRange, month: string): boolean {
   const [first, last] = [startMonth, endMonth].sort()
   return first <= month && month <= last
 }
@@ -59,11 +59,11 @@ export function rangeIsExactlyMonth({ startMonth, endMonth }: MonthRange, month:
   return startMonth === month && endMonth === month
 }
 
-export function formatPeriodRange({ startMonth, endMonth }: MonthRange): string {
+function formatPeriodRange({ startMonth, endMonth }: MonthRange): string {
   return distinct([startMonth, endMonth]).map(formatMonthKeyZh).join('至')
 }
 
-export function formatPeriodRanges(ranges: readonly MonthRange[]): string[] {
+function formatPeriodRanges(ranges: readonly MonthRange[]): string[] {
   return ranges
     .toSorted(
       (a, b) => a.startMonth.localeCompare(b.startMonth) || a.endMonth.localeCompare(b.endMonth),

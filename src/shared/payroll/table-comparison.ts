@@ -105,7 +105,7 @@ export function formatComparisonWarning(comparison: SalaryTableComparison): stri
   return `${sourceName}与${targetName}${finding}（${counts}）${examples}`
 }
 
-export function comparisonSummaryLines(comparison: SalaryTableComparison): string[] {
+function comparisonSummaryLines(comparison: SalaryTableComparison): string[] {
   const { sourceName, targetName, added, removed, changed, diffDetails } = comparison
   const headings = {
     added: `新增 ${added} 人（${sourceName}有，${targetName}找不到）`,

@@ -20,7 +20,7 @@ export function buildTaxPersonnelScope(
   return { period, regular, school, unmatched: tax.rows.filter((row) => !matched.has(row)) }
 }
 
-export function splitTaxRowsByCohort(
+function splitTaxRowsByCohort(
   rows: readonly TaxFileRow[],
   activeIdCards: readonly string[],
   schoolIdCards: readonly string[],

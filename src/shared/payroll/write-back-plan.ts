@@ -99,7 +99,7 @@ export function compareOtherSalaryTable(
   return planSalaryFieldWriteBack(survivors, other, OTHER_SALARY_COMPARE_FIELDS, options)
 }
 
-export function planSalaryFieldWriteBack(
+function planSalaryFieldWriteBack(
   people: readonly SalaryWorkbookPerson[],
   table: SalaryTable,
   fieldNames: readonly string[],
@@ -131,7 +131,7 @@ export function mergeWriteBackPreviews(...plans: SalaryWriteBackPlan[]): SalaryW
 }
 
 /** Which of a person's rows takes the amount. */
-export function chooseBatchRowForValue(
+function chooseBatchRowForValue(
   rows: readonly SalaryRow[],
   fieldName: string,
   value: number,

@@ -18,18 +18,12 @@ const DIGIT_WORDS = [...'一二三四五六七八九']
 const NUMERALS = [...DIGIT_WORDS, '十', ...DIGIT_WORDS.map((word) => `十${word}`), '二十']
 const LONGEST_NUMERALS_FIRST = NUMERALS.toSorted((a, b) => b.length - a.length)
 
-export function parsePostGrade(value: unknown): PostGrade | undefined {
+function parsePostGrade(value: unknown): PostGrade | undefined {
   const text = withoutBlanks(value)
   const numeral = LONGEST_NUMERALS_FIRST.find((word) => text.includes(word))
   const level = Number(/\d\d?/.exec(text)?.[0] ?? numeralValue(numeral))
   if (!level) return
   return { kind: POST_KINDS.find(({ sign }) => sign.test(text))?.kind ?? 'unknown', level }
-}
-
-export function postGradeCompareKey(value: unknown): string {
-  const grade = parsePostGrade(value)
-  if (!grade) return plainForm(value)
-  return `${grade.kind === 'unknown' ? 'LEVEL' : grade.kind}:${grade.level}`
 }
 
 /** A bare 8级 agrees with the eighth level of every kind. */
@@ -49,12 +43,12 @@ export function formatPostGrade(value: unknown, fallback = ''): string {
   return prefix + levelLabel(grade.level)
 }
 
-export function parseSalaryGrade(value: unknown): number | undefined {
+function parseSalaryGrade(value: unknown): number | undefined {
   const digits = /\d+/.exec(toTrimmedText(value))?.[0]
   return Number(digits ?? numeralValue(withoutBlanks(value))) || undefined
 }
 
-export function salaryGradeCompareKey(value: unknown): string {
+function salaryGradeCompareKey(value: unknown): string {
   return String(parseSalaryGrade(value) ?? plainForm(value))
 }
 

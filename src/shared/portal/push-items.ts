@@ -72,7 +72,7 @@ export const PUSH_TARGET_NAMES: Record<PushTarget, string> = {
   voucher: '凭证',
 }
 
-export function pushStatusKey({ runId = 0, pushTarget }: PortalPushItem): string | undefined {
+function pushStatusKey({ runId = 0, pushTarget }: PortalPushItem): string | undefined {
   return runId > 0 && pushTarget ? `${runId}:${pushTarget}` : undefined
 }
 

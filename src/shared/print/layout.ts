@@ -57,7 +57,7 @@ export function reportWidthMm(kind: ReportPrintKind): number {
 }
 
 /** In the mode `fit`, scales the sheet to the width that margins and offset leave. */
-export function withUsableWidth(layout: PrintLayout): PrintLayout {
+function withUsableWidth(layout: PrintLayout): PrintLayout {
   const fits = layout.widthMode === 'fit'
   const margin = fits ? FIXED_MARGINS_MM.side : 0
   const { marginLeftMm = margin, marginRightMm = margin } = layout
@@ -68,7 +68,7 @@ export function withUsableWidth(layout: PrintLayout): PrintLayout {
   return fits ? { ...layout, marginLeftMm, marginRightMm, scalePercent } : layout
 }
 
-export function validatePrintLayout(layout: PrintLayout) {
+function validatePrintLayout(layout: PrintLayout) {
   const { pageWidthMm, pageHeightMm, contentHeightMm, designWidthMm, scalePercent } = layout
   const { topMarginMm, bottomMarginMm, offsetXmm, offsetYmm, maxBodyRowsPerPage = 1 } = layout
   const sizes = [pageWidthMm, pageHeightMm, contentHeightMm, designWidthMm, scalePercent]

@@ -159,7 +159,7 @@ export function assertPrintSettingsRecord(value: unknown): asserts value is obje
 }
 
 /** Checks both maps, and turns the calibration of an old record into profiles. */
-export function normalizePrintProfileMaps(settings: SomeSettings): ProfileMaps {
+function normalizePrintProfileMaps(settings: SomeSettings): ProfileMaps {
   const reportProfiles: ProfileMaps['reportProfiles'] = {}
   for (const [key, profile] of Object.entries(printRecord(settings.reportProfiles, '报表配置'))) {
     assertPrintProfileKey(key, false)
@@ -183,7 +183,7 @@ export function normalizePrintProfileMaps(settings: SomeSettings): ProfileMaps {
   return { printProfileVersion: 1, reportProfiles, voucherProfiles }
 }
 
-export function assertPrintProfileKey(key: string, isVoucher: boolean) {
+function assertPrintProfileKey(key: string, isVoucher: boolean) {
   const [printer, kind, paper] = keyParts(key, isVoucher ? 2 : 3)
   if (typeof printer !== 'string') throw new Error('打印配置索引无效')
   if (isVoucher && !VOUCHER_PRINT_KINDS.includes(kind)) throw new Error('打印凭证类型无效')

@@ -75,7 +75,7 @@ export function voucherFieldValue(
   return dateParts[format] ?? formatVoucherValue(values[field] ?? '', format)
 }
 
-export function formatVoucherValue(value: string, format?: string): string {
+function formatVoucherValue(value: string, format?: string): string {
   if (!value || !format) return value
   if (['大写金额', '支票大写金额', '24', '1'].includes(format))
     return reimbursementAmountInCapitals(value)
@@ -90,7 +90,7 @@ export function batchDateParts(date: string, today: Date) {
   return { year, month: String(Number(month)), day: String(Number(day)) }
 }
 
-export function voucherSubjectLines(rows: readonly SubjectAmount[], total: number): string {
+function voucherSubjectLines(rows: readonly SubjectAmount[], total: number): string {
   const lines = rows
     .filter(({ reimbursementSubject, amount }) => reimbursementSubject && amount > 0)
     .map((row) => `${row.reimbursementSubject} ${compactAmountText(row.amount)}`)

@@ -28,7 +28,7 @@ export interface DeclaredTotals {
   declaredNetPay?: number
 }
 
-export const TEMPORARY_AMOUNT_TOLERANCE = 0.005
+const TEMPORARY_AMOUNT_TOLERANCE = 0.005
 
 export const DECLARED_TOTALS = [
   {

@@ -9,7 +9,7 @@ export type TemporaryPayrollFunding = Record<
   Record<(typeof ATTRIBUTES)[number], string>
 >
 
-export function emptyTemporaryFundingSettings(): TemporaryPayrollFunding {
+function emptyTemporaryFundingSettings(): TemporaryPayrollFunding {
   const empty = () => ({ fundNature: '', budgetProject: '', paymentChannel: '' })
   return { salary: empty(), insurance: empty(), housing: empty() }
 }

@@ -5,12 +5,7 @@ import type { PrintableSheet } from '../print/jobs.ts'
 import type { Paper } from '../print/kinds.ts'
 import type { ReportPrintProfile } from '../print/profiles.ts'
 
-export const TEMPORARY_DOCUMENTS = [
-  'ledger',
-  'salary-package',
-  'salary-sheet',
-  'salary-voucher',
-] as const
+const TEMPORARY_DOCUMENTS = ['ledger', 'salary-package', 'salary-sheet', 'salary-voucher'] as const
 
 export type TemporaryDocument = (typeof TEMPORARY_DOCUMENTS)[number]
 export type TemporaryOutputFormat = 'excel' | 'pdf' | 'print'

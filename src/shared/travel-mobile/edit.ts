@@ -11,7 +11,7 @@ import {
   type TravelRegistration,
 } from './registration.ts'
 
-export const TRAVEL_MAX_LINES = 50
+const TRAVEL_MAX_LINES = 50
 
 type HeadField = 'applicant_name' | 'department' | 'transport' | 'traveler_count' | 'remark'
 

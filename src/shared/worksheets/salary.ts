@@ -113,7 +113,7 @@ export function recheckSalaryRowTotals(
   return check
 }
 
-export function readSalaryRowTotals(
+function readSalaryRowTotals(
   worksheetName: string,
   columns: readonly WorksheetColumn[],
   row: SalaryRow,
@@ -124,10 +124,7 @@ export function readSalaryRowTotals(
   ])
 }
 
-export function describeSalaryTotalDifferences(
-  before: SalaryTotals,
-  after: SalaryTotals,
-): string[] {
+function describeSalaryTotalDifferences(before: SalaryTotals, after: SalaryTotals): string[] {
   const amountsBefore = new Map(before)
   return after.flatMap(([columnName, amount]) => {
     const amountBefore = amountsBefore.get(columnName) ?? 0

@@ -72,7 +72,7 @@ export function resolveBuiltinTemplatePath(fileName: BuiltinTemplateFile): strin
   }
 }
 
-export function canUseExcelAutomation(templatePath: string | undefined): templatePath is string {
+function canUseExcelAutomation(templatePath: string | undefined): templatePath is string {
   return !isDevIsolationMode() && Boolean(shell().startPowerShell) && existsSync(templatePath ?? '')
 }
 

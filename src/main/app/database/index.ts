@@ -5,14 +5,13 @@ export { type SchemaStep, useSchemaSteps } from './initialisation.ts'
 export {
   client,
   closeDatabase,
-  closeDatabaseSync,
   getDatabase,
   getDatabasePath,
   getDatabaseSync,
   transact,
 } from './open.ts'
 export { countRows, insertRow, updateRow } from './rows.ts'
-export { all, exec, get, run, runWithLastId } from './statements.ts'
+export { exec, run, runWithLastId } from './statements.ts'
 export {
   addColumnIfMissing,
   addMissingColumns,

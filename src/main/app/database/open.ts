@@ -34,7 +34,7 @@ export async function closeDatabase() {
   }
 }
 
-export function closeDatabaseSync() {
+function closeDatabaseSync() {
   assertNotInitialising()
   if (shared?.isOpen) shared.close()
   shared = undefined

@@ -1,26 +1,10 @@
-import type { Connection, Row, SqlValue } from './connection.ts'
+import type { Connection, SqlValue } from './connection.ts'
 import { runInTurn } from './turns.ts'
 
 /*
  * For the few flows that must wait for something inside a transaction. Everything else writes in
  * `transact` and reads from the connection itself.
  */
-
-export async function all<Result = Row>(
-  connection: Connection,
-  sql: string,
-  parameters: readonly SqlValue[] = [],
-): Promise<Result[]> {
-  return connection.all<Result>(sql, parameters)
-}
-
-export async function get<Result = Row>(
-  connection: Connection,
-  sql: string,
-  parameters: readonly SqlValue[] = [],
-): Promise<Result | undefined> {
-  return connection.get<Result>(sql, parameters)
-}
 
 export function run(
   connection: Connection,

@@ -57,7 +57,7 @@ export function assertPathBelongsTo(root: string, target: string) {
 }
 
 /** A link, a second name or a short name would lead out of the folder that was checked. */
-export function assertNoLinkOrAliasInPath(target: string) {
+function assertNoLinkOrAliasInPath(target: string) {
   let current = path.resolve(target)
   while (current !== path.dirname(current)) {
     const stats = lstatIfPresent(current)

@@ -98,8 +98,7 @@ export function assertInsideBusinessRoots(target: string, label = '文件') {
 }
 
 export const getDataRootDir = () => ensured(resolveCheckedPath(appInstance().dataRoot))
-export const getBusinessImportRootDir = () =>
-  ensured(resolveCheckedPath(appInstance().businessImportRoot))
+const getBusinessImportRootDir = () => ensured(resolveCheckedPath(appInstance().businessImportRoot))
 /** The folder in which new invoices are looked for. */
 export const getWatchDir = getBusinessImportRootDir
 export const getInvoiceFilesDir = () => ensured(dataRootPath('invoice_files'))

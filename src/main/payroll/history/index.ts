@@ -6,8 +6,6 @@ export {
   saveAutomaticMonthCloseHistory,
 } from './month-close.ts'
 export {
-  assertHistoryPeriodsWritable,
-  assertHistoryPeriodWritable,
   currentHistoryUnitKey,
   findHistoryPeriod,
   listHistoryPeriodRows,

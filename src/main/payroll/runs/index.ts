@@ -2,7 +2,7 @@ export {
   collectFinalDeductionResults,
   rescheduleFinalDeductionsForRun,
 } from './final-deductions.ts'
-export { fingerprintReportSheets, fingerprintSalaryScopeSheets } from './fingerprints.ts'
+export { fingerprintReportSheets } from './fingerprints.ts'
 export {
   clearOutdatedRunPaths,
   deleteRunGeneratedFiles,
@@ -12,7 +12,6 @@ export { registerPayrollRunsIpc } from './ipc.ts'
 export { listMonthlyPayrollRunListItems, listMonthlyPayrollRuns } from './list.ts'
 export { persistMonthlyPayrollRun } from './persist.ts'
 export { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from './push-results.ts'
-export { mapMonthlyPayrollRunRow } from './run-row.ts'
 export { loadSalaryImportTemplateRow, salaryImportHeaders } from './salary-import-template.ts'
 export {
   findMonthlyPayrollSourceSalaryOriginalPath,

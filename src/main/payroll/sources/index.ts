@@ -18,11 +18,7 @@ export {
   sheetToRowArrays,
 } from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
-export {
-  assertCurrentPayrollPeriod,
-  assertIntegratedTablesMatchPeriod,
-  summarizeSalaryTablePeriods,
-} from './periods.ts'
+export { assertCurrentPayrollPeriod, assertIntegratedTablesMatchPeriod } from './periods.ts'
 export { runPowerShellScriptFile, withScriptDataFile } from './powershell.ts'
 export { parseSalaryWorkbook } from './salary-workbook.ts'
 export { parseTaxWorkbook } from './tax-file.ts'

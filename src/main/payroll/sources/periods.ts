@@ -56,7 +56,7 @@ export function assertIntegratedTablesMatchPeriod(db: Connection, period: Period
   assertSalaryTablesAtTargetPeriod(summaries, period)
 }
 
-export function summarizeSalaryTablePeriods(
+function summarizeSalaryTablePeriods(
   db: Connection,
   worksheetName: string,
 ): SalaryTablePeriodSummary {

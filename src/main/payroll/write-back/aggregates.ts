@@ -22,10 +22,6 @@ export function sumActiveInsurance(cache?: SalaryTableRowsCache) {
   return insuranceTotalsOf(loadSalaryTable('在职工资', cache))
 }
 
-export function sumActiveHousingFund(cache?: SalaryTableRowsCache) {
-  return sumActiveInsurance(cache).housing
-}
-
 export function sumActiveTransportAllowanceBatch002(cache?: SalaryTableRowsCache) {
   return sumOfPeople(loadSalaryTablePeople('在职工资', '002', cache), '交通费')
 }

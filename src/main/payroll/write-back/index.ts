@@ -3,7 +3,6 @@ export {
   buildActiveBackpayRows,
   buildRetiredBackpayRows,
   listRetiredHousingRows,
-  sumActiveHousingFund,
   sumActiveInsurance,
   sumActiveTransportAllowanceBatch002,
   sumActualPayByBatch,
@@ -20,7 +19,7 @@ export {
   type WriteBackConfirmContext,
 } from './confirm.ts'
 export { readSocialDeclarationWorkbook } from './declaration-file.ts'
-export { readSalaryImportScope, saveSalaryImportScope } from './import-scope.ts'
+export { readSalaryImportScope } from './import-scope.ts'
 export { compareSalaryRowsWithTable, planWorkbookWriteBack } from './plans.ts'
 export { listPreviousMonthPushReminders } from './push-reminders.ts'
 export {
@@ -28,7 +27,6 @@ export {
   recomputeOtherSalaryTotals,
   recomputeSalaryTablesAfterBackpayReset,
   salaryTableActualPayTotal,
-  summarizeActiveSalaryTaxCoverage,
 } from './recompute.ts'
 export { reloadCurrentTaxSource, splitSocialAndTaxForPeriod } from './split.ts'
 export {
@@ -36,9 +34,4 @@ export {
   snapshotPayrollWriteBackState,
   sourceFilesFingerprint,
 } from './state.ts'
-export {
-  loadConfirmedInsuranceArrears,
-  loadSalaryTable,
-  loadSalaryTablePeople,
-  loadSalaryTableRowsCache,
-} from './tables.ts'
+export { loadSalaryTable, loadSalaryTablePeople, loadSalaryTableRowsCache } from './tables.ts'

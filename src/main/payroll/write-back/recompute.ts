@@ -5,11 +5,9 @@ import {
   hasField,
   sumOfPeople,
 } from '../../../shared/payroll/salary-people.ts'
-import type { AmountsByIdCard, SalaryWriteBackTotals } from '../../../shared/payroll/write-back.ts'
 import {
   computeActiveUpdates,
   type SalaryRowUpdate,
-  taxCoverageOf,
   totalsCalculator,
 } from '../../../shared/payroll/write-back-updates.ts'
 import { now } from '../../app/clock.ts'
@@ -59,16 +57,6 @@ export function recomputeOtherSalaryTotals(
 export function salaryTableActualPayTotal(worksheetName: string): ActualPayTotal {
   const people = loadSalaryTablePeople(worksheetName)
   return { rowCount: people.length, actualPayTotal: sumOfPeople(people, '实发合计') }
-}
-
-/** What a write-back answers, from the values as they are stored. */
-export function summarizeActiveSalaryTaxCoverage(taxes: AmountsByIdCard): SalaryWriteBackTotals {
-  const people = loadSalaryTablePeople('在职工资')
-  return {
-    ...taxCoverageOf(people, Object.keys(taxes)),
-    payableTotal: sumOfPeople(people, '应发工资'),
-    actualPayTotal: sumOfPeople(people, '实发合计'),
-  }
 }
 
 export function writeSalaryRowUpdates(db: Connection, updates: readonly SalaryRowUpdate[]) {

@@ -24,7 +24,7 @@ export function findOverlapsWithActiveStaff(
   return findTemporaryRowsOverlappingActiveStaff(rows, idCards, names)
 }
 
-export function loadActiveStaffIdentitiesForMonth(db: Connection, periodKey: string) {
+function loadActiveStaffIdentitiesForMonth(db: Connection, periodKey: string) {
   const period = parseYearMonthKey(periodKey)
   const people = salaryTablesHold(period) ? currentPeople(db) : archivedPeople(db, period)
   return {

@@ -29,7 +29,7 @@ import {
 const SYSTEM_COLUMNS = /^(id|period_id|sync_uid|created_at|updated_at|md_.*)$/
 const DEPENDENT_TABLES = ['declaration_rows', 'reconciliations', 'outputs', 'local_files']
 
-export function findTemporaryMonthCloseReceipt(
+function findTemporaryMonthCloseReceipt(
   db: Connection,
   period: Period,
 ): TemporaryMonthCloseReceipt | undefined {

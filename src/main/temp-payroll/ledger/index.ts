@@ -1,4 +1,4 @@
-export { findOverlapsWithActiveStaff, loadActiveStaffIdentitiesForMonth } from './active-staff.ts'
+export { findOverlapsWithActiveStaff } from './active-staff.ts'
 export {
   archiveTemporaryPayrollVersion,
   carryTemporaryPayrollToNextMonth,
@@ -7,7 +7,6 @@ export {
 export {
   assertTemporaryMonthCloseCanReverse,
   currentTemporaryMonthCloseHistoryRecords,
-  fingerprintTemporaryPayrollPeriod,
   readHistoryConfigs,
 } from './close-receipts.ts'
 export { registerTemporaryLedgerIpc } from './ipc.ts'
@@ -16,9 +15,7 @@ export { saveTemporaryPayrollVersion } from './save.ts'
 export { createTemporaryPayrollTables } from './schema.ts'
 export { parseStoredJsonObject } from './stored-json.ts'
 export {
-  assertTemporaryPayrollEditable,
   assertTemporaryPayrollMonthEditable,
-  findEditableTemporaryPayrollPeriod,
   findTemporaryPayrollPeriod,
   getTemporaryPayrollVersion,
   guessCurrentTemporaryPayrollPeriod,

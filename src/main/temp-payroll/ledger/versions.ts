@@ -150,7 +150,7 @@ export function findEditableTemporaryPayrollPeriod(
   return current
 }
 
-export function assertTemporaryPayrollEditable(
+function assertTemporaryPayrollEditable(
   unit: TemporaryPayrollUnitContext,
   current: TemporaryPayrollPeriodRow | undefined,
   expectedVersion: number,

@@ -76,7 +76,7 @@ export async function pauseMobileSyncServerForDatabaseWork(): Promise<() => Prom
   return startMobileSyncServer
 }
 
-export async function getMobileSyncServerStatus(): Promise<MobileSyncServerStatus> {
+async function getMobileSyncServerStatus(): Promise<MobileSyncServerStatus> {
   return {
     ...(await readReceiverSettings()),
     running: isRunning(),

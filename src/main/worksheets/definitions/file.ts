@@ -27,7 +27,7 @@ export function saveWorksheetDefinitions(definitions: WorksheetDefinition[]) {
   kept = { shell: shell(), definitions }
 }
 
-export function resolveWorksheetDefinitionsPath(): string {
+function resolveWorksheetDefinitionsPath(): string {
   const { resources, working } = shell().folders
   const file = [resources, path.dirname(working), working, PROGRAM_FOLDER]
     .map((folder) => path.join(folder, DEFINITIONS_FILE))

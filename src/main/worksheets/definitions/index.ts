@@ -9,4 +9,4 @@ export {
 export { seedLookupWorksheets } from './seeds.ts'
 export { readAppSummary } from './summary.ts'
 export { addMissingWorksheetColumns, createWorksheetTables } from './tables.ts'
-export { listWorksheetViews, personnelViewFilterSql } from './views.ts'
+export { personnelViewFilterSql } from './views.ts'

@@ -19,7 +19,7 @@ export function seedLookupWorksheets(db: Connection) {
   }
 }
 
-export function insertLookupSeedRows(db: Connection, worksheetName: string, rows: Row[]) {
+function insertLookupSeedRows(db: Connection, worksheetName: string, rows: Row[]) {
   const time = now().toISOString()
   const present = columnNamesOf(db, worksheetName)
   const isWritable = (name: string) => name !== 'id' && present.has(name)

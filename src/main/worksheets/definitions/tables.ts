@@ -10,7 +10,7 @@ export function createWorksheetTables(db: Connection) {
   db.exec(buildWorksheetTablesDdl())
 }
 
-export function buildWorksheetTablesDdl(): string {
+function buildWorksheetTablesDdl(): string {
   return loadWorksheetDefinitions()
     .map((worksheet) => {
       const columns = getWorksheetLocalColumns(worksheet).map(

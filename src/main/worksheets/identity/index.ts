@@ -7,6 +7,5 @@ export {
   refreshAllPersonnelStatuses,
   refreshPersonnelStatusesIn,
   refreshStatusesOf,
-  refreshWorksheetPersonnelStatus,
 } from './status.ts'
-export { loadPersonnelStatusIdentitySets, readWorksheetIdentityRows } from './status-index.ts'
+export { readWorksheetIdentityRows } from './status-index.ts'

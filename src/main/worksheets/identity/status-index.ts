@@ -14,7 +14,6 @@ import {
   insertRow,
   quoteIdentifier,
   type SqlValue,
-  transact,
 } from '../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
@@ -30,10 +29,6 @@ interface ListedPerson {
   name: string
   status: PersonnelStatus
   worksheets: Set<string>
-}
-
-export function loadPersonnelStatusIdentitySets(): Promise<PersonnelIdentitySets> {
-  return transact(rebuildPersonnelStatusIndex)
 }
 
 /** Indexes whom the salary worksheets list now; given one person's key, only that person. */

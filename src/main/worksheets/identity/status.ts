@@ -48,7 +48,7 @@ export function refreshPersonnelStatusesIn(db: Connection, personKey?: string) {
     refreshWorksheetPersonnelStatus(db, worksheet, sets, personKey)
 }
 
-export function refreshWorksheetPersonnelStatus(
+function refreshWorksheetPersonnelStatus(
   db: Connection,
   worksheet: WorksheetDefinition,
   sets: PersonnelIdentitySets,

@@ -22,7 +22,7 @@ export interface HeaderRow {
   headers: string[]
 }
 
-export function headerAliasesOf(worksheetName: string): Record<string, string> {
+function headerAliasesOf(worksheetName: string): Record<string, string> {
   return HEADER_ALIASES[worksheetName] ?? {}
 }
 

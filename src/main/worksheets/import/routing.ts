@@ -9,7 +9,7 @@ export interface RowRoutingRule {
   rules: readonly { match: 'empty' | 'non-empty'; target: string }[]
 }
 
-export const ROW_ROUTING_RULES: readonly RowRoutingRule[] = [
+const ROW_ROUTING_RULES: readonly RowRoutingRule[] = [
   {
     worksheetName: '退休工资',
     field: '备注一',

@@ -34,14 +34,14 @@ export function assertImportUnitMatches(
 }
 
 /** A header such as 单位编码; a plain 单位 is not tested. */
-export function unitHeaderKind(header: string): UnitHeaderKind | undefined {
+function unitHeaderKind(header: string): UnitHeaderKind | undefined {
   const text = withoutBlanks(header)
   if (!text.includes('单位')) return undefined
   if (/名称|全称/.test(text)) return 'name'
   return /编码|代码/.test(text) ? 'code' : undefined
 }
 
-export function normalizeUnitCode(code: string): string {
+function normalizeUnitCode(code: string): string {
   const text = code.replace(/[,\s]+/g, '')
   const digits = /^(\d+)(?:\.0+)?$/.exec(text)?.[1]
   return digits ? digits.padStart(6, '0') : text.toUpperCase()

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { cellValue, readExternalWorkbook } from '../../workbooks/index.ts'
-import { sanitizeSheetName, writeXlsxTable } from '../../workbooks/write.ts'
+import { sanitizeSheetName, writeSheetRowsXlsx } from '../../workbooks/write.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
 import { exportWorksheet } from './export.ts'
 
@@ -52,14 +52,12 @@ test('an export holds the rows of its view, oldest first, and never replaces ano
 test('a table is written with its widths, missing values empty', async () => {
   await using business = await openBusiness()
   const file = path.join(business.root, '报账.xlsx')
-  const columns = [
-    { header: '事由', key: 'reason', width: 30 },
-    { header: '金额', key: 'amount' },
+  const rows = [
+    ['事由', '金额'],
+    ['培训', 12.5],
+    [undefined, 3],
   ]
-  await writeXlsxTable(file, '差旅/报账', columns, [
-    { reason: '培训', amount: 12.5 },
-    { amount: 3 },
-  ])
+  await writeSheetRowsXlsx(file, '差旅/报账', rows, [30, 0])
   const [sheet] = (await readExternalWorkbook(file)).sheets
   assert.deepEqual(
     [sheet?.name, sheet?.rows],

@@ -1,6 +1,5 @@
 export { fingerprintSalaryTableRows, fingerprintSalaryTables } from './fingerprint.ts'
 export {
-  LOCAL_SALARY_CHANGED_REASON,
   markMonthlyPayrollRunsOutdatedWhere,
   outdateRestoredRuns,
   outdateRunsByIds,

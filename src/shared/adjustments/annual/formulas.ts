@@ -44,7 +44,7 @@ export function roundAdjustmentYuan(value: number): number {
 }
 
 /** 580.0000000001 is 580, not the beginning of 581. */
-export function ceilAdjustmentBase(value: number): number {
+function ceilAdjustmentBase(value: number): number {
   return Math.ceil(value - 1e-9) + 0
 }
 

@@ -20,7 +20,7 @@ import type {
   BatchSelection,
 } from './types.ts'
 
-export const ANNUAL_DEDUCTION_FIELDS = ACTIVE_SALARY_INSURANCE_COLUMNS
+const ANNUAL_DEDUCTION_FIELDS = ACTIVE_SALARY_INSURANCE_COLUMNS
 
 const AMOUNT_OF_FIELD = {
   公积金: 'housing',

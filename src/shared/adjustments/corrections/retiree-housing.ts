@@ -112,7 +112,7 @@ export function compareRetireeHousing<Retiree extends RetiredHousingRow>(
 }
 
 /** In whole yuan; any fraction counts as one more. */
-export function housingSubsidyUnits(previous: number, pension: number): number {
+function housingSubsidyUnits(previous: number, pension: number): number {
   return Math.ceil((Math.round((previous + pension) * 100) * 2) / 1000)
 }
 

@@ -3,8 +3,8 @@ import type { TargetSubject, VoucherCheckRule } from './check-rules.ts'
 export const FIXED_ASSET_PREFIXES = ['160101', '160102', '160103', '160104', '160105', '160106']
 
 /** Class 310, capital expenditure. */
-export const FIXED_ASSET_ECO_CODES = [1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 19, 21, 22, 99].map(
-  (item) => String(31000 + item),
+const FIXED_ASSET_ECO_CODES = [1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 19, 21, 22, 99].map((item) =>
+  String(31000 + item),
 )
 
 export function fixedAssetRule(id: string): VoucherCheckRule {

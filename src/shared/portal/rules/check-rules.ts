@@ -6,7 +6,7 @@ import { codeForm, withSingleBlanks } from '../../text.ts'
 import { builtInCheckRules } from './built-in-check-rules.ts'
 import { itemsOf, readEntries, textList } from './lists.ts'
 
-export const VOUCHER_CHECK_RULES_VERSION = '1.0.0'
+const VOUCHER_CHECK_RULES_VERSION = '1.0.0'
 const SCHEMA_VERSION = 3
 
 export type CheckLevel = 'warn' | 'error'
@@ -113,7 +113,7 @@ export function normalizeVoucherCheckRules(value: unknown, now: Date): VoucherCh
   }
 }
 
-export function normalizeVoucherCheckRule(rule: unknown, position: number, now: Date) {
+function normalizeVoucherCheckRule(rule: unknown, position: number, now: Date) {
   if (!isRecord(rule) || typeof rule.type !== 'string' || !Object.hasOwn(READERS, rule.type))
     return undefined
   return {

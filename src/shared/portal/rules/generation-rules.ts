@@ -88,10 +88,6 @@ const SYSTEM_RULES = [
   },
 ]
 
-export function defaultAutoVoucherGenerateRules(now: Date): AutoVoucherGenerateRuleLibrary {
-  return normalizeAutoVoucherGenerateRules(undefined, now)
-}
-
 /** Makes a library of anything; the system rules are always in it. */
 export function normalizeAutoVoucherGenerateRules(
   value: unknown,

@@ -36,7 +36,7 @@ export function parseWorkHistoryLine(line: string): Record<string, string> {
   return { 开始时间: start, 结束时间: end, ...splitUnitAndPost(rest.trim()), 说明: text }
 }
 
-export function splitUnitAndPost(text: string): Record<string, string> {
+function splitUnitAndPost(text: string): Record<string, string> {
   if (!text) return {}
   const lastBlank = text.lastIndexOf(' ')
   if (lastBlank >= 0)

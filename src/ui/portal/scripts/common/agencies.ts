@@ -19,7 +19,7 @@ export function agencyLabel({ agency_code, agency_name }: Agency): string {
   return joinCodeAndName(agency_code, agency_name)
 }
 
-export function agencyOfRow(row: PortalAnswer): Agency {
+function agencyOfRow(row: PortalAnswer): Agency {
   return {
     agency_id: fieldOf(row, 'id', 'ID', 'agency_id', 'agencyId'),
     agency_code: fieldOf(row, 'CODE', 'code', 'agency_code', 'agencyCode'),

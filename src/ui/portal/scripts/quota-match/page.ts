@@ -65,7 +65,7 @@ export const ROUGHLY = { isSeen: isDrawn, furtherSigns: 20 }
 export type ItemRow = SalaryItem & { row: HTMLElement; showsUnmatched: boolean }
 export type QuotaRow = Quota & { row: HTMLElement }
 
-export function isSalaryPaymentPage(page: Document): boolean {
+function isSalaryPaymentPage(page: Document): boolean {
   return (
     /salSalaryAuditSCZF|\/salaryGiveOut\//.test(page.URL) ||
     PAGE_FIELDS.some((field) => cellOf(page, field)) ||

@@ -32,7 +32,7 @@ export async function discoverAgency(code: string, name: string): Promise<Agency
   return own
 }
 
-export function chooseAgency(agencies: readonly Agency[], code: string, name: string): Agency {
+function chooseAgency(agencies: readonly Agency[], code: string, name: string): Agency {
   if (agencies.length === 1) return agencies[0]
   const matching = (form: (text: string) => string, wanted: string) =>
     agencies.filter((agency) => form(wanted) && form(agencyLabel(agency)).includes(form(wanted)))
@@ -82,7 +82,7 @@ export async function discoverBatch({ agency_id }: Agency, code: string, { statu
   return id
 }
 
-export function chooseBatch(batches: readonly Batch[], code: string): Batch {
+function chooseBatch(batches: readonly Batch[], code: string): Batch {
   const open = batches.filter(({ isEnded }) => !isEnded)
   if (!open.length) throw new Error('没有未结束的工资批次，无法导入')
   if (open.length === 1 && !(code && open[0].code)) return open[0]
