@@ -7,7 +7,10 @@ import { preparePages } from './pages.ts'
 
 const project = resolve(import.meta.dirname, '..')
 // Compiled code is kept between starts: a third of a second less to wait.
-const env = { ...process.env, NODE_COMPILE_CACHE: join(project, 'node_modules/.cache/compiled') }
+export const CORE_ENVIRONMENT = {
+  ...process.env,
+  NODE_COMPILE_CACHE: join(project, 'node_modules/.cache/compiled'),
+}
 
 export const PROGRAM = join(project, 'src/main/start/program.ts')
 
@@ -35,7 +38,7 @@ export async function runProgram(
 
   for (let next: readonly string[] | undefined = startArguments; next; ) {
     core = fork(program, next, {
-      env: { ...env, ...settings },
+      env: { ...CORE_ENVIRONMENT, ...settings },
       // Windows would open a console for a process whose parent has none.
       ...(isHidden && { windowsHide: true, stdio: ['ignore', 'ignore', 'pipe', 'ipc'] }),
     })

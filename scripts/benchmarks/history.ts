@@ -7,6 +7,7 @@ import type { HistorySalaryQuery } from '../../src/shared/payroll/history.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { inventSchool } from '../../tests/support/school.ts'
+import { TEN_YEARS } from '../../tests/support/ten-years.ts'
 import { ratioOf, report } from '../measure.ts'
 
 /** As many rows a month as 400 people have who are paid in two batches. */
@@ -14,11 +15,7 @@ const ROWS_A_MONTH = 834
 
 await using business = await openBusiness()
 const { db } = business
-const periods = Array.from({ length: 120 }, (_, index) => ({
-  year: 2015 + Math.floor(index / 12),
-  month: (index % 12) + 1,
-}))
-await transact(() => storeSealedMonths(db, ROWS_A_MONTH, periods))
+await transact(() => storeSealedMonths(db, ROWS_A_MONTH, TEN_YEARS))
 assert.ok(queryHistorySalaryRecordPage(db, {}).total >= 100_000)
 
 const [{ name }] = inventSchool().people
@@ -30,7 +27,7 @@ const scan = () =>
 const cases: [what: string, query: HistorySalaryQuery, limit: number][] = [
   ['keyword search over all months', { keyword: name }, 3],
   ['first page of all months', {}, 0.5],
-  ['first page of one month', periods[60], 0.5],
+  ['first page of one month', TEN_YEARS[60], 0.5],
 ]
 for (const [what, query, limit] of cases)
   report(

@@ -7,13 +7,14 @@ import { fromWire, toWire } from '../../src/shared/app/wire.ts'
 import { startTestApp } from '../../tests/support/app.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from '../../tests/support/month.ts'
 import { inventSchool } from '../../tests/support/school.ts'
+import { copyRunIntoTenYears } from '../../tests/support/ten-years.ts'
 import { longestStandstill, report, timeOf } from '../measure.ts'
 
 const app = await startTestApp({ now: SAMPLE_DAY })
 const { page } = app
 page.setDefaultTimeout(180_000)
 await generateMonth(app, await prepareMonth(app, { school: inventSchool(2000) }))
-await copyRunIntoTenYears()
+await copyRunIntoTenYears(app)
 await page.setViewportSize({ width: 1100, height: 720 })
 await page.reload()
 
@@ -98,12 +99,4 @@ async function measureDifferences() {
     }
   })
   report('10,000 differences: longest standstill in ms', standstillMs, 200)
-}
-
-async function copyRunIntoTenYears() {
-  await app.sql(`
-    INSERT INTO monthly_payroll_runs (year, month, unit_full_name, report_snapshot)
-    WITH RECURSIVE number(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM number WHERE n < 119)
-    SELECT 2015 + n / 12, n % 12 + 1, unit_full_name, json_set(report_snapshot, '$.message', n)
-    FROM number, monthly_payroll_runs`)
 }

@@ -2,15 +2,13 @@
 
 import assert from 'node:assert/strict'
 import { statSync } from 'node:fs'
-import { closeDatabase, transact, useSchemaSteps } from '../../src/main/app/database/index.ts'
-import { useShell } from '../../src/main/app/environment.ts'
-import { SCHEMA_STEPS } from '../../src/main/start/schema-steps.ts'
+import { transact } from '../../src/main/app/database/index.ts'
 import { checkUnifiedSyncOnStartup } from '../../src/main/sync/startup.ts'
 import { startTestCore, type TestCore } from '../../tests/support/core.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { closeMonth, generateMonth, prepareMonth } from '../../tests/support/month.ts'
 import { inventSchool } from '../../tests/support/school.ts'
-import { createScriptedShell } from '../../tests/support/scripted-shell.ts'
+import { TEN_YEARS, withDatabaseOf } from '../../tests/support/ten-years.ts'
 import { PAYDAY_PC, packagesIn, pairPcs, sync } from '../../tests/support/two-pcs.ts'
 import { median, ratioOf, report, timeOf } from '../measure.ts'
 
@@ -37,10 +35,7 @@ report('start-up check: ten years / one month', checks, 3)
 type Pair = Awaited<ReturnType<typeof pairWithHistory>>
 
 async function pairWithHistory(monthCount: number) {
-  const periods = Array.from({ length: monthCount }, (_, index) => ({
-    year: 2015 + Math.floor(index / 12),
-    month: (index % 12) + 1,
-  }))
+  const periods = TEN_YEARS.slice(0, monthCount)
   const [p, q] = await Promise.all([startTestCore(PAYDAY_PC), startTestCore(PAYDAY_PC)])
   await p.stop()
   await withDatabaseOf(p, () => transact((db) => storeSealedMonths(db, PEOPLE, periods)))
@@ -89,13 +84,6 @@ function timeStartupCheck(pc: TestCore): Promise<number> {
       times.push(await timeOf(() => transact(checkUnifiedSyncOnStartup)))
     return median(times)
   })
-}
-
-/** Opens the database of a stopped core in this process. */
-async function withDatabaseOf<Result>({ root }: TestCore, work: () => Promise<Result>) {
-  useShell(createScriptedShell({ root }))
-  useSchemaSteps(SCHEMA_STEPS)
-  return work().finally(closeDatabase)
 }
 
 function megabytes(bytes: number): string {

@@ -1,6 +1,9 @@
 /** The form in which identity numbers are compared. */
 export function normalizeIdCardKey(value: unknown): string {
-  return String(value ?? '')
+  const text = String(value ?? '')
+  // Nearly all are in that form already, and a start compares everybody.
+  if (/^[\dX]*$/.test(text)) return text
+  return text
     .normalize('NFKC') // Full-width digits
     .replace(/[,\s\p{Cf}]+/gu, '') // Copied text may bring marks that nobody sees.
     .toUpperCase()

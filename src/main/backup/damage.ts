@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { DatabaseSync } from 'node:sqlite'
+import { Worker } from 'node:worker_threads'
 
 /** A copy of a damaged database is damaged too, and must never take the place of a sound backup. */
 export class DamagedDatabaseError extends Error {
@@ -21,6 +23,13 @@ export function isSoundDatabase(
     if (isDamage(error)) return false
     throw error
   }
+}
+
+/** The quick check reads every page: meanwhile the core must go on answering its window. */
+export async function isSoundDatabaseInWorker(file: string): Promise<boolean> {
+  const worker = new Worker(new URL('./damage-worker.ts', import.meta.url), { workerData: file })
+  const [isSound] = await once(worker, 'message')
+  return isSound
 }
 
 export function assertSoundBackupDatabase(file: string, backupName: string) {

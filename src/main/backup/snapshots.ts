@@ -7,7 +7,7 @@ import { now } from '../app/clock.ts'
 import { getDatabase, getDatabasePath } from '../app/database/index.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { shell } from '../app/environment.ts'
-import { DamagedDatabaseError, isDamage, isSoundDatabase } from './damage.ts'
+import { DamagedDatabaseError, isDamage, isSoundDatabaseInWorker } from './damage.ts'
 import {
   backupStamp,
   DRAFT_ENDING,
@@ -37,7 +37,8 @@ export async function withDatabaseSnapshot<Result>(
   return withWorkFolder('database-snapshot', async (folder) => {
     const snapshot = guardDevIsolatedPath(path.join(folder, 'salary-system.sqlite'))
     await copyDatabase(database, snapshot)
-    if (!options.acceptsDamage && !isSoundDatabase(snapshot)) throw new DamagedDatabaseError()
+    if (!options.acceptsDamage && !(await isSoundDatabaseInWorker(snapshot)))
+      throw new DamagedDatabaseError()
     return use(snapshot)
   })
 }

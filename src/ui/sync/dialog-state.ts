@@ -18,6 +18,14 @@ import { notifySyncChanged } from './sync-changed.ts'
 
 type Action = 'offer' | 'import' | 'sync' | 'media' | 'reset' | `conflict-${number}`
 
+/** The actions that may take minutes. */
+const ACTIVITIES: Partial<Record<Action, string>> = {
+  offer: '正在创建首次同步包，数据多时需要几分钟…',
+  import: '正在导入首次同步包，数据多时需要几分钟…',
+  sync: '正在同步数据，请不要拔出摆渡盘…',
+  reset: '正在备份并重建同步关系…',
+}
+
 /** What the sync dialog shows, and what its buttons do. */
 export function useSyncDialog() {
   const view = reactive({
@@ -35,6 +43,7 @@ export function useSyncDialog() {
     const { paired, baselineRole, baselineStatus } = view.status ?? {}
     return Boolean(paired) && baselineRole === 'receiver' && baselineStatus !== 'complete'
   })
+  const activity = computed(() => view.action && ACTIVITIES[view.action])
 
   async function load() {
     try {
@@ -132,7 +141,7 @@ export function useSyncDialog() {
   }
 
   const deeds = { load, createPackage, importPackage, chooseMedia, runSync, rebuild, resolve }
-  return { view, isImportUnfinished, ...deeds }
+  return { view, isImportUnfinished, activity, ...deeds }
 }
 
 export function kindOfRun({ failedPackages, conflicts }: UnifiedSyncRunResult) {

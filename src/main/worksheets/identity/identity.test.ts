@@ -50,6 +50,12 @@ test('the salary worksheets decide where a person stands', async () => {
   db.exec(`UPDATE 人事信息 SET md_updated_at = 'before'`)
   await refreshAllPersonnelStatuses()
   assert.deepEqual(table(`SELECT DISTINCT md_updated_at FROM 人事信息`), [['before']])
+
+  db.exec(`UPDATE 其他工资 SET 姓名 = '吴珊' WHERE 姓名 = '吴三'`)
+  await refreshAllPersonnelStatuses()
+  assert.deepEqual(table(`SELECT name FROM personnel_status_index WHERE status = '其他'`), [
+    ['吴珊'],
+  ])
 })
 
 test('the refresh of one person finds the number however it is written', async () => {

@@ -28,7 +28,7 @@ const SALARY_WORKSHEET_STATUSES = [
 interface ListedPerson {
   name: string
   status: PersonnelStatus
-  worksheets: Set<string>
+  worksheets: string[]
 }
 
 /** Indexes whom the salary worksheets list now; given one person's key, only that person. */
@@ -37,23 +37,38 @@ export function rebuildPersonnelStatusIndex(
   personKey?: string,
 ): PersonnelIdentitySets {
   const people = readListedPeople(db, personKey)
+  // Most rebuilds, and nearly all at a start, find everybody as they were.
+  if (personKey !== undefined || !isIndexOf(db, people)) writeIndex(db, people, personKey)
+  const ids: Record<string, Set<string>> = { 在职: new Set(), 退休: new Set(), 其他: new Set() }
+  for (const [idCard, { status }] of people) ids[status].add(idCard)
+  return { activeIds: ids.在职, retiredIds: ids.退休, otherIds: ids.其他 }
+}
+
+/** Compares one text, for reading the index row by row would take as long as reading the people. */
+function isIndexOf(db: Connection, people: Map<string, ListedPerson>): boolean {
+  const stored = db.get(`
+    SELECT group_concat(concat(id_card, ' ', name, ' ', status, ' ', source_tables), '\t') AS text
+    FROM personnel_status_index`)
+  const lines = Array.from(
+    people,
+    ([idCard, { name, status, worksheets }]) => `${idCard} ${name} ${status} ${worksheets}`,
+  )
+  return (stored?.text ?? '') === lines.join('\t')
+}
+
+function writeIndex(db: Connection, people: Map<string, ListedPerson>, personKey?: string) {
   const time = now().toISOString()
   if (personKey === undefined) db.run('DELETE FROM personnel_status_index')
   else db.run('DELETE FROM personnel_status_index WHERE id_card = ?', [personKey])
-  for (const [idCard, { name, status, worksheets }] of people) {
-    const isConflict = worksheets.has('在职工资') && worksheets.has('退休工资')
+  for (const [idCard, { name, status, worksheets }] of people)
     insertRow(db, 'personnel_status_index', {
       id_card: idCard,
       name,
       status,
-      source_tables: [...worksheets].join(','),
-      is_conflict: isConflict,
+      source_tables: worksheets.join(','),
+      is_conflict: worksheets.includes('在职工资') && worksheets.includes('退休工资'),
       updated_at: time,
     })
-  }
-  const idsWith = (wanted: PersonnelStatus) =>
-    new Set([...people].filter(([, { status }]) => status === wanted).map(([idCard]) => idCard))
-  return { activeIds: idsWith('在职'), retiredIds: idsWith('退休'), otherIds: idsWith('其他') }
 }
 
 function readListedPeople(db: Connection, personKey?: string): Map<string, ListedPerson> {
@@ -62,10 +77,13 @@ function readListedPeople(db: Connection, personKey?: string): Map<string, Liste
     const worksheet = findWorksheetByName(worksheetName)
     const rows = worksheet ? readWorksheetIdentityRows(db, worksheet, personKey) : []
     for (const { idCard, name } of rows) {
-      const person = people.get(idCard) ?? { name, status, worksheets: new Set() }
+      const person = people.get(idCard)
+      if (!person) {
+        people.set(idCard, { name, status, worksheets: [worksheetName] })
+        continue
+      }
       person.name ||= name
-      person.worksheets.add(worksheetName)
-      people.set(idCard, person)
+      if (!person.worksheets.includes(worksheetName)) person.worksheets.push(worksheetName)
     }
   }
   return people

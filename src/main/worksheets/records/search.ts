@@ -6,10 +6,11 @@ export function searchFilterSql(columns: readonly WorksheetColumn[], text: strin
   return columns
     .map((column) => {
       const name = quoteIdentifier(column.columnName)
-      // Turning every amount into text takes most of a search's time; above '' there are only texts.
+      // Turning every amount into text takes most of a search's time. Above infinity there are only
+      // texts, and to compare with a number costs half of what it does with ''.
       const mayHoldAmounts = worksheetColumnType(column) === 'REAL'
       return mayHoldAmounts && !canBeInNumber(text)
-        ? `(${name} >= '' AND ${name} LIKE ?1)`
+        ? `(${name} > 9e999 AND ${name} LIKE ?1)`
         : `${name} LIKE ?1`
     })
     .join(' OR ')
