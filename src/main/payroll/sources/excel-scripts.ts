@@ -93,7 +93,7 @@ export function buildTaxWriteBackScript(paths: { workbookPath: string; dataPath:
   $lastRow = $sheet.UsedRange.Row + $sheet.UsedRange.Rows.Count - 1
   for ($row = 1; $row -le $lastRow; $row++) {
     $name = ([string]$sheet.Range("E$row").Value2).Trim()
-    if ($name.Contains('合计')) { $totalRows += $row; continue }
+    if (($name -replace '\s').Contains('合计')) { $totalRows += $row; continue }
     $idCard = ([string]$sheet.Range("C$row").Value2).Normalize([Text.NormalizationForm]::FormKC)
     $idCard = ($idCard -replace '[,\s\p{Cf}]' -replace '^="(.*)"$', '$1').ToUpperInvariant()
     if (-not $name -or $idCard -notmatch '^\d{17}[\dX]$' -or -not $taxes.ContainsKey($idCard)) { continue }
