@@ -1,6 +1,6 @@
 /** The automatic review holds the source files, the salary tables and the sheets against each other. */
 
-import { parseNumberLoose, sumMoney } from '../money.ts'
+import { formatMoneyZh, parseNumberLoose, sumMoney } from '../money.ts'
 import { toTrimmedText } from '../text.ts'
 import { declaredTotal } from './month-figures.ts'
 import {
@@ -12,7 +12,7 @@ import {
   type ReviewStatus,
 } from './report.ts'
 import { checkBackpayTaxTotal, checkPersonBackpay } from './review-backpay.ts'
-import { amountMismatch, type CheckOutcome, type ReviewInput, skipped } from './review-findings.ts'
+import { amountMismatch, type CheckOutcome, type Finding, type ReviewInput, skipped } from './review-findings.ts'
 
 type Check = [ReviewCheckKey, name: string, category: string, (input: ReviewInput) => CheckOutcome]
 
@@ -132,7 +132,33 @@ function checkVouchersAddUp(input: ReviewInput): CheckOutcome {
     ]
   })
   const summary = `已核对 ${vouchers.length} 行报销凭证的金额勾稽与用途明细合计`
-  return { checkedCount: vouchers.length, summary, findings }
+  return {
+    checkedCount: vouchers.length,
+    summary,
+    findings: [...findings, ...findUnbalancedEntries(input)],
+  }
+}
+
+/** An amount that is withheld but has no account to go to passes every other check. */
+function findUnbalancedEntries(input: ReviewInput): Finding[] {
+  const { columns = [], rows = [] } = findReportSheet(input, '凭证') ?? {}
+  const vouchers = Map.groupBy(rows, (row) => row[columns.indexOf('凭证号')])
+  return [...vouchers].flatMap(([number, lines]): Finding[] => {
+    const [debit, credit] = ['借方金额', '贷方金额'].map((column) =>
+      sumMoney(lines.map((line) => parseNumberLoose(line[columns.indexOf(column)]))),
+    )
+    const difference = sumMoney([debit, -credit])
+    if (!difference) return []
+    return [
+      {
+        severity: 'error',
+        message: `第 ${number} 号记账凭证借贷不平：借方 ${formatMoneyZh(debit)}，贷方 ${formatMoneyZh(credit)}，差额 ${formatMoneyZh(difference)}`,
+        fieldName: `第 ${number} 号记账凭证借贷合计`,
+        difference,
+        suggestion: '请核对凭证中没有对应科目的款项（如「支出一/二/三」），清零后再重新生成报表。',
+      },
+    ]
+  })
 }
 
 function checkSummaryFooter(input: ReviewInput): CheckOutcome {

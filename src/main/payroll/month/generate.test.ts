@@ -175,6 +175,17 @@ for (const [name, spoil, reason] of refusals)
     assert.deepEqual([ok, await listRuns(core), existsSync(outputFolder)], [false, [], false])
   })
 
+test('an expense that workbook and table both withhold gives no unbalanced voucher', async () => {
+  const school = inventSchool()
+  school.people[0].pay.扣款补发 = 30
+  school.rows.在职工资[0].支出一 = 30
+  const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
+  await preprocessMonth(core, input)
+  const { ok, warnings } = await runGenerate(core, input)
+  assert.match(warnings.join('\n'), /第 1 号记账凭证借贷不平：.*差额 30.00/)
+  assert.deepEqual([ok, await listRuns(core)], [false, []])
+})
+
 test("a workbook's changes and back pay reach the import files", async () => {
   const school = inventSchool()
   Object.assign(school.people[0].pay, { 薪级工资: 1565, 基本补发: -100, 绩效补发: 50 })
