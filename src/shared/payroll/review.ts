@@ -12,7 +12,13 @@ import {
   type ReviewStatus,
 } from './report.ts'
 import { checkBackpayTaxTotal, checkPersonBackpay } from './review-backpay.ts'
-import { amountMismatch, type CheckOutcome, type Finding, type ReviewInput, skipped } from './review-findings.ts'
+import {
+  amountMismatch,
+  type CheckOutcome,
+  type Finding,
+  type ReviewInput,
+  skipped,
+} from './review-findings.ts'
 
 type Check = [ReviewCheckKey, name: string, category: string, (input: ReviewInput) => CheckOutcome]
 

@@ -36,8 +36,10 @@ async function exportAndImport(view: PortalView): Promise<SalaryInitializationRe
   }
 
   const { unitFullName, unitImportCode } = await salaryApi.getUnitSettings()
+  const month = String(new Date().getMonth() + 1)
   const exported = await view.run(
     buildScript<typeof runSalaryExport>(exportBundle, {
+      month,
       filterUnitName: unitFullName.trim(),
       filterUnitCode: unitImportCode.trim(),
     }),
@@ -49,7 +51,7 @@ async function exportAndImport(view: PortalView): Promise<SalaryInitializationRe
       `一体化工资导出不完整：${exported.failed.length} 个组合失败；为避免覆盖本地数据，未执行重新初始化。`,
     )
   if (!exported.files.length) {
-    const message = describeEmptyExport(exported.skipped.length)
+    const message = describeEmptyExport(exported.skipped.length, month)
     showToast('warning', message, 8000)
     return finish(false, `⊘ ${message}`)
   }
@@ -66,11 +68,11 @@ async function exportAndImport(view: PortalView): Promise<SalaryInitializationRe
   }
 }
 
-function describeEmptyExport(skippedCount: number): string {
+function describeEmptyExport(skippedCount: number, month: string): string {
   const outcome = skippedCount
     ? `本次没有可导出的工资数据（已跳过 ${skippedCount} 个无数据组合）。`
     : '没有可导出的工资数据。'
-  return `${outcome}导出按当前月份(${new Date().getMonth() + 1}月)取数。若该月已月结或工资尚未录入，一体化维护区就没有可导的工资——请在一体化确认“工资信息维护”当前是几月、且该月未月结。`
+  return `${outcome}导出按当前月份(${month}月)取数。若该月已月结或工资尚未录入，一体化维护区就没有可导的工资——请在一体化确认“工资信息维护”当前是几月、且该月未月结。`
 }
 
 function describeInitialization({ importedRows, worksheets }: SalaryInitializationResult): string {

@@ -10,6 +10,8 @@ const BACKPAY_HEADERS = ['证件号码', '月份', '姓名', '工资类别', '�
 interface SalaryImport {
   /** By batch and identity number. */
   changes: Map<string, UploadedRow>
+  /** Every imported row in its order, with its filled cells under their headers. */
+  amounts: Record<string, string | number>[]
   backpay: UploadedRow[]
 }
 
@@ -35,14 +37,14 @@ function fileOf({ body }: Call): unknown {
 }
 
 export const salaryImport = defineArea<SalaryImport>({
-  invent: () => ({ changes: new Map(), backpay: [] }),
+  invent: () => ({ changes: new Map(), amounts: [], backpay: [] }),
   routes: [
     codedBatchesRoute(menuid),
     {
       path: '/sal-salary-pro-server/SalExcelController/sal_imp',
       query: { menuid, impType: '2', impAgencyId: AGENCY_ID, month: DIGITS, salbatch_id: DIGITS },
       body: { type: 'multipart' },
-      async answer(call, { changes }) {
+      async answer(call, { changes, amounts }) {
         const { month, salbatch_id } = call.query
         if (Number(month) !== call.of(salary).month)
           return { status_code: '9999', reason: '该月工资不在维护中' }
@@ -50,6 +52,10 @@ export const salaryImport = defineArea<SalaryImport>({
         assert.match(sheetName, /^\d{3}$/, 'the sheet is not named by its salary type')
         assert.ok(names.includes('证件号码') && names.includes('姓名'), 'wrong layout')
         for (const row of rows) changes.set(`${salbatch_id} ${row[names.indexOf('证件号码')]}`, row)
+        for (const row of rows) {
+          const cells = row.map((cell, column) => [names[column], cell])
+          amounts.push(Object.fromEntries(cells.filter(([, cell]) => cell !== '')))
+        }
         return { status_code: '1001', data: `导入 ${rows.length} 人` }
       },
     },
