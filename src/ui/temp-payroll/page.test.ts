@@ -100,7 +100,7 @@ test('an edit outlasts the other PC turning school-hired staff off and on', asyn
       dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
     })
   }
-  await press('记录')
+  await press('+ 记录')
   await field('姓名').fill('王五')
   await receiveSwitch(false)
   await see('校聘人员开关已关闭，未保存的编辑仍保留')

@@ -78,7 +78,10 @@ export function findStatusBox({ id, page = document }: StatusBox) {
 }
 
 function createStatusBox({ id, page = document, corner = 'top' }: StatusBox) {
+  // An earlier step's box that only waits for its removal would show from under this one.
+  for (const done of page.querySelectorAll(`[data-corner="${corner}"][data-removal]`)) done.remove()
   const element = Object.assign(page.createElement('div'), { id })
+  element.dataset.corner = corner
   Object.assign(element.style, {
     position: 'fixed',
     [corner]: '64px',
