@@ -6,6 +6,7 @@ import { requests } from '../src/shared/requests/index.ts'
 import { startTestApp } from './support/app.ts'
 import { askReimbursement, reimburseInvoices, sampleInvoice } from './support/invoices.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from './support/month.ts'
+import { logInToPortal } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
 import { withSchoolHiredStaff } from './support/school-hired.ts'
 import { sampleRegistration, startTravelService } from './support/travel-service.ts'
@@ -65,9 +66,10 @@ async function walkPages(username: string, look: (name: string) => Promise<void>
   const address = page.url()
   await page.goto('about:blank')
   await app.login(username)
+  const eventsBefore = app.events.length
   await page.goto(address)
   const modules = page.getByRole('navigation', { name: '模块' }).getByRole('button')
-  await modules.first().waitFor()
+  if ((await modules.first().innerText()) === '一体化系统') await enterPortal(eventsBefore)
   for (const module of await modules.all()) {
     await open(module)
     const entries = page.locator('.side-layout > nav, main .views').getByRole('button')
@@ -82,6 +84,15 @@ async function walkPages(username: string, look: (name: string) => Promise<void>
   for (const tab of await page.getByRole('dialog').getByRole('tab').all()) await open(tab)
 }
 
+/** Its tools ask for their inputs when they are installed, which is after the login there. */
+async function enterPortal(eventsBefore: number) {
+  const installing = page.waitForRequest(
+    (request) => !!request.postData()?.includes(requests.execInAllPortalFrames.channel),
+  )
+  await logInToPortal(app, eventsBefore)
+  await installing
+}
+
 /** An answer may lead to the next request, but only once it has been drawn. */
 async function pageHasLoaded() {
   do {
@@ -94,17 +105,18 @@ async function noteFailure(request: Request) {
   const [channel] = request.url().endsWith('/request')
     ? (fromWire(request.postData() ?? '') as string[])
     : []
-  // The portal's view is asked for its next picture without end.
-  if (channel === requests.nextWebviewPicture.channel) return
+  // The portal's view is asked for pictures without end, and to show itself until it has loaded.
+  if ([requests.nextWebviewPicture.channel, requests.showWebview.channel].includes(channel)) return
   const answer = await request
     .response()
     .then((response) => response?.text())
     .catch(() => '')
-  if (channel && answer?.startsWith('{"error"')) troubles.push(`${channel} ${answer}`)
+  const { error } = (channel && answer ? fromWire(answer) : {}) as { error?: string }
+  if (error) troubles.push(`${channel}: ${error}`)
 }
 
 function offeredChanges() {
   const name =
-    /^\+ 记录|新增|编辑|修改|删除|作废|清空|保存|写入|撤销|^导入|^导出|推送报账|月结|^生成|字段结构/
+    /^\+ 记录|新增|编辑|修改|删除|作废|清空|保存|^写入|撤销|^导入|^导出|推送报账|月结|^生成|字段结构/
   return page.getByRole('button', { name, disabled: false }).allInnerTexts()
 }

@@ -15,6 +15,7 @@ import {
 } from '../../shared/portal/partitions.ts'
 import { salaryApi } from '../bridge.ts'
 import { showToast } from '../kit/index.ts'
+import { hasPermission } from '../state/index.ts'
 import type { ScriptText } from './script-text.ts'
 import { waitFor, withTimeout } from './scripts/common/waiting.ts'
 
@@ -57,7 +58,8 @@ export function businessPartition(): string {
 /** Gives the business tab the partition of the unit in the settings; there it needs a new login. */
 export async function refreshUnitKey() {
   try {
-    unitKey = unitKeyOf((await salaryApi.getUnitSettings()).unitImportCode) || unitKey
+    if (hasPermission('payroll.edit'))
+      unitKey = unitKeyOf((await salaryApi.getUnitSettings()).unitImportCode) || unitKey
   } catch (error) {
     console.warn('读取单位设置失败，继续使用通用 Key 标签', error)
   }

@@ -4,6 +4,7 @@ import { watch } from 'vue'
 import type { WebviewOpenTabEvent } from '../../shared/portal/views.ts'
 import { salaryApi } from '../bridge.ts'
 import { callInBackground } from '../kit/index.ts'
+import { hasPermission } from '../state/index.ts'
 import { createConsoleRelay, type PushLogLine, pushLogLineOf } from './console-relay.ts'
 import { pushQueueRunning } from './push-queue.ts'
 import { openPortalTab, tabs, views } from './tabs.ts'
@@ -23,7 +24,8 @@ export function registerPushLogWriter(writer: typeof writePushLog) {
 }
 
 const relayToDailyLog = createConsoleRelay((line) => {
-  callInBackground(salaryApi.appendAppLog, 'webview', line).catch(() => {})
+  if (hasPermission('core.write'))
+    callInBackground(salaryApi.appendAppLog, 'webview', line).catch(() => {})
 })
 
 export function handlePortalConsoleMessage(text: string, level: number) {

@@ -45,6 +45,11 @@ export async function openPortalPage(app: TestApp, username = 'admin'): Promise<
   await app.page.getByLabel('密码', { exact: true }).fill(defaultPassword)
   const eventsBefore = app.events.length
   await app.page.getByRole('button', { name: '立即登录' }).click()
+  return logInToPortal(app, eventsBefore)
+}
+
+/** In the first view that the window opens after that many events. */
+export async function logInToPortal(app: TestApp, eventsBefore: number): Promise<DrivenView> {
   const { webContentsId } = await eventually(() => viewEvents(app, eventsBefore)[0])
   const view = await viewInWindow(app, webContentsId, eventsBefore)
   await view.logIn()

@@ -9,7 +9,7 @@ import type { AnnualAdjustmentSourceDetection } from '../../../shared/import-fol
 import type { DataSourceMode } from '../../../shared/payroll/input.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, latestOnly, showToast, useDeed } from '../../kit/index.ts'
-import { raiseRefreshKey, refreshKey } from '../../state/index.ts'
+import { hasPermission, raiseRefreshKey, refreshKey } from '../../state/index.ts'
 
 export type Wizard = ReturnType<typeof useWizard>
 export type Materials = ReturnType<typeof useMaterials>
@@ -37,7 +37,7 @@ export function useMaterials(detected: () => AnnualAdjustmentSourceDetection | u
     salaryApi.getMonthlyPayrollSettings().then(({ dataSourceMode }) => {
       mode.value = dataSourceMode
     }, console.warn)
-  watch(refreshKey, readMode, { immediate: true })
+  if (hasPermission('payroll.edit')) watch(refreshKey, readMode, { immediate: true })
 
   return reactive({
     skipsHousing,

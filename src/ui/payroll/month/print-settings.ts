@@ -24,6 +24,7 @@ import {
   saveReportPrintProfile,
   saveVoucherPrintProfile,
 } from '../../print/index.ts'
+import { hasPermission } from '../../state/index.ts'
 
 export type PrintSettingsState = ReturnType<typeof usePrintSettings>
 
@@ -144,7 +145,7 @@ export function usePrintSettings() {
 
 async function readPrintersAndSettings() {
   const [printers, settings] = await Promise.all([
-    callInBackground(salaryApi.listPrinters).catch(() => []),
+    hasPermission('payroll.export') ? callInBackground(salaryApi.listPrinters).catch(() => []) : [],
     callInBackground(salaryApi.getMonthlyPayrollPrintSettings),
   ])
   return { printers, settings }

@@ -9,6 +9,7 @@ const prefillInput = toolInput<SalaryPlanInputOptions['prefill']>(
   () => salaryApi.getPersonnelExpensePlanPrefill({ archive: false }),
   '人员经费核对表读取失败，使用空预填配置',
   () => undefined,
+  'payroll.edit',
 )
 
 export default {

@@ -1,5 +1,7 @@
+import type { Permission } from '../../../shared/app/permissions.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callInBackground } from '../../kit/index.ts'
+import { hasPermission } from '../../state/index.ts'
 
 /**
  * A script that is installed into every frame of the business tab. Each `….tool.ts` file of this
@@ -19,16 +21,20 @@ export interface PortalTool {
 /** Something that tools are given. It never fails: a tool is installed even without it. */
 export type ToolInput<Value> = () => Promise<Value>
 
+/** Who lacks the permission `needs` gets the fallback, and the core is not asked. */
 export function toolInput<Value>(
   load: () => Promise<Value>,
   warning: string,
   fallback: (error: unknown) => Value,
+  needs: Permission = 'core.read',
 ): ToolInput<Value> {
-  return () =>
-    callInBackground(load).catch((error) => {
+  return async () => {
+    if (!hasPermission(needs)) return fallback(new Error(`当前用户缺少权限：${needs}`))
+    return callInBackground(load).catch((error) => {
       console.warn(warning, error)
       return fallback(error)
     })
+  }
 }
 
 export const unitInput = toolInput(
@@ -43,4 +49,5 @@ export const unitInput = toolInput(
   },
   '读取单位设置失败，人员经费录入暂不按单位过滤，凭证检查暂不校验系统功能分类',
   () => ({ unitFullName: '', unitImportCode: '', functionCode: '', retiredFunctionCode: '' }),
+  'payroll.edit',
 )

@@ -17,6 +17,7 @@ const assetsInput = toolInput<AccountingCheckData | undefined>(
   async () => openEnvelope(await api.reimbursement.getAccountingCheckData()).data,
   '读取报账固定资产候选失败，凭证检查仍会检查一体化凭证、余额表和入账通知书',
   () => undefined,
+  'reimbursement.view',
 )
 
 export default {
