@@ -1,8 +1,12 @@
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { preparePages } from '../../scripts/pages.ts'
+import { messageOf } from '../../src/shared/text.ts'
 import { type BrowserMainWindow, openMainWindow } from '../../src/shell/main-window.ts'
 import { driveCore, type TestCore, type TestCoreOptions } from './core.ts'
+
+const LONGEST_WAIT_MS = 15_000
 
 export interface TestApp extends TestCore {
   /** The real main window's page. */
@@ -40,6 +44,7 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
 
   return {
     ...core,
+    request: (channel, ...values) => whenPageIsDone(() => core.request(channel, ...values)),
     get instance() {
       return core.instance
     },
@@ -56,6 +61,22 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
       await core.restart(changes)
       await pageIsShown()
     },
+  }
+}
+
+/**
+ * An operation that must run alone is refused, before it does anything, while the page polls or
+ * reloads. The page waits for its own requests; a test that asks in its place does so here.
+ */
+async function whenPageIsDone<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  const deadline = Date.now() + LONGEST_WAIT_MS
+  for (;;) {
+    try {
+      return await ask()
+    } catch (error) {
+      if (!messageOf(error).startsWith('其他业务操作尚未结束') || Date.now() > deadline) throw error
+      await wait(50)
+    }
   }
 }
 
