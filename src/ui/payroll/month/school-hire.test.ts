@@ -71,7 +71,7 @@ test('insurance that does not add up is shown in full', async () => {
 test('the ledger page has moved on from the closed month, and previews the next', async () => {
   await press('工资数据')
   await press('校聘工资')
-  await button('记录').click({ trial: true })
+  await button('+ 记录').click({ trial: true })
   await press('预览与输出')
   await see('2025-03 · 第 1 版 · 当前版本')
   await app.page.getByText('输出包含单位承担').click()
