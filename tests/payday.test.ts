@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { copyFileSync, rmSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
+import { controlsOf } from './support/controls.ts'
 import { listRuns, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { readPdfPages } from './support/printers.ts'
 import { inventSchool } from './support/school.ts'
@@ -18,10 +19,7 @@ await page.reload()
 // Toasts lie over the buttons, and stay for as long as the pointer rests on them.
 await page.addStyleTag({ content: '.el-message { pointer-events: none }' })
 
-const see = (text: string | RegExp) =>
-  page.getByText(text, { exact: true }).filter({ visible: true }).first().waitFor()
-const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
-const press = (name: string) => button(name).click()
+const { button, press, see } = controlsOf(() => page, { exact: true })
 const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
 const preview = page.frameLocator('[title="报表打印预览"]')
 const pageRange = page.getByPlaceholder('全部，例如 1 或 1-3,5')
@@ -68,7 +66,7 @@ test('工资报账 makes a run, and each of its tabs shows its sheet', async () 
 
 test('全部打印 needs both printers and ignores a page range', async () => {
   await openTab('自动生成')
-  assert.ok(await button('全部打印').isDisabled())
+  assert.ok(await button('全部打印').last().isDisabled())
   await page.getByText('打印设置', { exact: true }).click()
   await page.getByRole('combobox', { name: '票据打印机' }).click()
   await page.getByRole('option', { name: '凭证打印机' }).click()
@@ -148,7 +146,7 @@ test('the month is closed, still shows its workbook, and is opened again', async
   await press('确认月结')
   await see(/^已月结 \d+ 个文件；工资数据已前滚至2025年4月/)
   await see('2025年3月已月结')
-  assert.ok(await button('已月结').isDisabled())
+  assert.ok(await button('已月结').last().isDisabled())
   await press('查看')
   await see('已打开历史报表视图')
   await openTab('公办在职')
@@ -157,14 +155,14 @@ test('the month is closed, still shows its workbook, and is opened again', async
   await press('反月结')
   await press('确认反月结')
   await see('已反月结')
-  await button('月结').waitFor()
+  await button('月结').last().waitFor()
 })
 
 test('switching back to a version outdates the run', async () => {
   await press('切回')
   await page.getByRole('dialog').getByRole('button', { name: '切回' }).click()
   await see(/：已过期——工资表源文件已切回历史版本/)
-  assert.ok(await button('月结').isDisabled())
+  assert.ok(await button('月结').last().isDisabled())
 })
 
 test('a run without snapshot and files leaves the view as it is, and can be deleted', async () => {
@@ -188,7 +186,7 @@ test('the page keeps its month and report behind another item, and when the mont
   await press('工资报账')
   await see('仅可查看')
   await see('报表视图')
-  assert.ok(await button('工资报账').isDisabled())
+  assert.ok(await button('工资报账').last().isDisabled())
 })
 
 test('who may only look sees the report, and no button that would be refused', async () => {
@@ -198,7 +196,7 @@ test('who may only look sees the report, and no button that would be refused', a
   await press('工资业务')
   await preview.locator('.print-profile-page td').first().waitFor()
   for (const name of ['工资报账', '月结', '打印当前视图', '全部打印', '导出PDF'])
-    assert.ok(await button(name).isDisabled(), name)
+    assert.ok(await button(name).last().isDisabled(), name)
   for (const name of ['刷新检测', '全部推送', '重出导入文件', '删除'])
     assert.equal(await button(name).count(), 0, name)
 })

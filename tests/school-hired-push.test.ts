@@ -3,6 +3,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
+import { controlsOf } from './support/controls.ts'
 import { SAMPLE_DAY } from './support/month.ts'
 import { voucherImport } from './support/portal/areas/voucher-import.ts'
 import { openPortalPage } from './support/portal/driving.ts'
@@ -16,8 +17,7 @@ after(async () => {
   await portal.stop()
 })
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true })
-const see = (text: string) => app.page.getByText(text).filter({ visible: true }).first().waitFor()
+const { button, see } = controlsOf(() => app.page)
 
 test('the voucher arrives once, the row says so, and a repeat is asked about', async () => {
   await app.login()

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { after, test } from 'node:test'
 import type { Locator } from 'playwright-core'
 import { startTestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 import {
   dropInvoiceFile,
   inventInvoice,
@@ -27,9 +28,7 @@ const store = (invoice: TableRow) => ask('crud:insert', 'invoice', invoice)
 const invoicesOf = (keyword: string): Promise<StoredRow[]> =>
   ask('crud:search', 'invoice', { keyword })
 
-const see = (text: string) => page.getByText(text).locator('visible=true').first().waitFor()
-const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
-const press = (name: string) => button(name).click()
+const { button, press, see } = controlsOf(() => page)
 const dialog = () => page.getByRole('dialog').last()
 const field = (label: string) =>
   dialog().getByLabel(label, { exact: true }).and(page.locator('input'))
@@ -81,7 +80,7 @@ test('a paper invoice is stored once, and its twin is marked until the user clea
   await press('保存')
   await see('还缺：开票日期、收款人、记账科目、支付金额。这四项都是必填的。')
   await fillForm('甲')
-  await button('保存').dblclick()
+  await button('保存').last().dblclick()
   await see('— 缺账号 —')
   const stored = await invoicesOf('甲')
   assert.deepEqual(

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 import { askReimbursement } from '../../../tests/support/invoices.ts'
 import { readPdfPages } from '../../../tests/support/printers.ts'
 
@@ -14,8 +15,7 @@ before(async () => {
 })
 after(() => app?.stop())
 
-const see = (text: string) => app.page.getByText(text, { exact: true }).first().waitFor()
-const press = (name: string) => app.page.getByRole('button', { name, exact: true }).click()
+const { press, see } = controlsOf(() => app.page, { exact: true })
 const rows = () => app.page.locator('.el-table-v2__row:visible')
 const dialog = () => app.page.getByRole('dialog')
 

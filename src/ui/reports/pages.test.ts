@@ -1,5 +1,6 @@
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 
 let app: TestApp
@@ -13,8 +14,7 @@ before(async () => {
 })
 after(() => app?.stop())
 
-const see = (text: string) => app.page.getByText(text, { exact: true }).first().waitFor()
-const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const { button, see } = controlsOf(() => app.page, { exact: true })
 
 async function addLine(zone: string, field: string) {
   const section = app.page.getByRole('region', { name: zone })

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 import {
   inventSchoolHiredStaff,
   schoolHiredSheet,
@@ -24,9 +25,7 @@ before(async () => {
 })
 after(() => app?.stop())
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true })
-const press = (name: string) => button(name).click()
-const see = (text: string) => app.page.getByText(text).first().waitFor()
+const { button, press, see } = controlsOf(() => app.page)
 const field = (label: string) => app.page.getByRole('dialog').getByLabel(label, { exact: true })
 
 async function importSheet(rows: Cell[][]) {

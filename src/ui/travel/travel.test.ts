@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 import { readPdfPages } from '../../../tests/support/printers.ts'
 import {
   sampleRegistration,
@@ -18,8 +19,7 @@ await app.login()
 await app.storeSchool()
 const { page } = app
 
-const see = (text: string) => page.getByText(text).locator('visible=true').first().waitFor()
-const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+const { press, see } = controlsOf(() => page)
 const tick = (number: string) =>
   page.getByRole('row').filter({ hasText: number }).locator('.el-checkbox').click()
 

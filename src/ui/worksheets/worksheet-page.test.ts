@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 
 let app: TestApp
 
@@ -17,9 +18,7 @@ before(async () => {
 })
 after(() => app?.stop())
 
-const see = (text: string) => app.page.getByText(text, { exact: true }).first().waitFor()
-const button = (name: string, within: Locator = app.page.locator('body')) =>
-  within.getByRole('button', { name, exact: true })
+const { button, see } = controlsOf(() => app.page, { exact: true })
 const rows = () => app.page.locator('tbody tr')
 const searchBox = () => app.page.getByPlaceholder('搜索本表')
 

@@ -5,15 +5,14 @@ import {
   writeHousingAccounts,
 } from '../../../../tests/support/adjustment-files.ts'
 import { startTestApp } from '../../../../tests/support/app.ts'
+import { controlsOf } from '../../../../tests/support/controls.ts'
 import { sampleFinalDeduction, sampleSnapshot } from '../../../../tests/support/payroll-runs.ts'
 import { inventSchool } from '../../../../tests/support/school.ts'
 
 const app = await startTestApp({ now: '2025-03-10T09:00:00' })
 after(() => app.stop())
 const { page } = app
-const see = (text: string) => page.getByText(text).first().waitFor()
-const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
-const press = (name: string) => button(name).click()
+const { button, press, see } = controlsOf(() => page)
 const deductions = async () =>
   (await app.sql('SELECT 公积金, 养老保险缴费 FROM 在职工资 ORDER BY id')).map(Object.values)
 
@@ -43,7 +42,7 @@ test('the wizard writes into the chosen batch only after the tick', async () => 
   await page.getByText('001（现 600.00）').first().click()
   await page.getByRole('option', { name: '002（现 50.00）' }).click()
   await press('生成核对表及申报文件')
-  assert.ok(await button('确认写入当前工资数据库').isDisabled())
+  assert.ok(await button('确认写入当前工资数据库').last().isDisabled())
   await page.getByText('我已核对生成文件').click()
   await press('确认写入当前工资数据库')
   await see('；在职工资已回写 5 项')
@@ -56,12 +55,12 @@ test('the wizard writes into the chosen batch only after the tick', async () => 
 test('a choice of batch drops the preview of the assessment', async () => {
   await app.queueDialogs([writeAssessmentFile(app.root)])
   await press('选择核定文件（可多选）')
-  await button('移除').waitFor()
+  await button('移除').last().waitFor()
   await press('计算预览（不写入）')
   await see('需选择唯一扣款批次')
   await page.getByText('选择唯一扣款批次', { exact: true }).click()
   await page.getByRole('option', { name: '001', exact: true }).click()
-  await button('确认写入当前工资数据库').waitFor({ state: 'detached' })
+  await button('确认写入当前工资数据库').last().waitFor({ state: 'detached' })
   await press('计算预览（不写入）')
   await press('生成核对表（不修改工资）')
   await page.getByText('已核对单位、执行期').click()
@@ -85,5 +84,5 @@ test('a recorded deduction is settled with evidence', async () => {
   await box.getByRole('textbox').fill('记 12 号')
   await box.getByRole('button', { name: '登记实际执行' }).click()
   await see('executed')
-  assert.ok(await button('取消未执行安排').isDisabled())
+  assert.ok(await button('取消未执行安排').last().isDisabled())
 })

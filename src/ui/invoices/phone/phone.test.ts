@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
 import { sampleCapture, startCaptureCloud } from '../../../../tests/support/capture-cloud.ts'
+import { controlsOf } from '../../../../tests/support/controls.ts'
 
 const cloud = await startCaptureCloud([
   sampleCapture(1),
@@ -19,16 +20,14 @@ await app.sql(
 const { page } = app
 page.setDefaultTimeout(15_000)
 
-const see = (text: string) => page.getByText(text).locator('visible=true').first().waitFor()
-const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
-const press = (name: string) => button(name).click()
+const { button, press, see } = controlsOf(() => page)
 
 test('the page pulls by itself, and what waits is written or ignored by hand', async () => {
   await page.reload()
   await press('报账业务')
   await see('101.00')
   await see('发票购方为“乙校”，与当前绑定单位不一致，已同步但不会自动入库。')
-  assert.ok(await button('不自动入库').isDisabled())
+  assert.ok(await button('不自动入库').last().isDisabled())
 
   await press('写入发票登记')
   await see('个人垫付需要填写垫付人，或切换为直接支付')

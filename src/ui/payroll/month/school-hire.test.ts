@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { rmSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../../tests/support/app.ts'
+import { controlsOf } from '../../../../tests/support/controls.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from '../../../../tests/support/month.ts'
 import {
   asDesignatedUnit,
@@ -32,9 +33,7 @@ before(async () => {
 })
 after(() => app?.stop())
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true })
-const press = (name: string) => button(name).click()
-const see = (text: string) => app.page.getByText(text).first().waitFor()
+const { button, press, see } = controlsOf(() => app.page)
 const seeOnPaper = (title: string, text: string) =>
   app.page.frameLocator(`iframe[title="${title}"]`).getByText(text).first().waitFor()
 

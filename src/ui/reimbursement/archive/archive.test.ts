@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
+import { controlsOf } from '../../../../tests/support/controls.ts'
 import { askReimbursement, reimburseInvoices } from '../../../../tests/support/invoices.ts'
 import { readPdfPages } from '../../../../tests/support/printers.ts'
 import type { PortalPayRecord } from '../../../shared/reimbursement/portal-records.ts'
@@ -27,8 +28,7 @@ const short = await reimburseInvoices(app, '2024-03-05', [
 ])
 const partial = await reimburseInvoices(app, '2024-03-06', [{}], 30)
 
-const see = (text: string) => page.getByText(text).locator('visible=true').first().waitFor()
-const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+const { press, see } = controlsOf(() => page)
 const showTab = (name: string) => page.getByRole('tab', { name }).click()
 
 async function select(batchNo: string) {
