@@ -140,7 +140,7 @@ export function previewRowsOf(updates: readonly SalaryRowUpdate[]): SalaryWriteB
   )
 }
 
-export function taxCoverageOf(people: readonly { idCard: string }[], taxIdCards: string[]) {
+function taxCoverageOf(people: readonly { idCard: string }[], taxIdCards: string[]) {
   const idCards = new Set(people.map(({ idCard }) => idCard))
   const taxApplied = taxIdCards.filter((idCard) => idCards.has(idCard)).length
   return { rowCount: people.length, taxApplied, taxMissing: taxIdCards.length - taxApplied }
