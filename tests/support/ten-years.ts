@@ -37,12 +37,13 @@ export function storeTenYearsOfInvoices(db: Connection) {
   }
 }
 
-/** Each month gets a run like the only one that the core has. */
+/** Each month gets a closed run like the only one that the core has. */
 export async function copyRunIntoTenYears(core: TestCore) {
   await core.sql(`
-    INSERT INTO monthly_payroll_runs (year, month, unit_full_name, report_snapshot)
+    INSERT INTO monthly_payroll_runs (year, month, unit_full_name, report_snapshot, archived_at)
     WITH RECURSIVE number(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM number WHERE n < 119)
-    SELECT 2015 + n / 12, n % 12 + 1, unit_full_name, json_set(report_snapshot, '$.message', n)
+    SELECT 2015 + n / 12, n % 12 + 1, unit_full_name, json_set(report_snapshot, '$.message', n),
+      date('2015-01-28', n || ' months')
     FROM number, monthly_payroll_runs`)
 }
 
