@@ -302,6 +302,8 @@ async function pushBatch(batchNo: string) {
   await see(`当前批次：${batchNo}`)
   await press('推送报账')
   await see('✅ 报账已推送')
+  await press('报账业务')
+  await see(/^已推送$/)
   await clerk.leave()
   assertPortal()
 }

@@ -106,10 +106,9 @@ export function useWindow(app: TestApp) {
 
     async pushSchoolHiredVoucher() {
       await press('推送凭证', '确认推送')
-      await eventually(async () => {
-        const [{ pushStatus }] = await app.request('temporary-payroll:list-outputs')
-        return pushStatus === 'success'
-      })
+      await see('一体化推送完成：全部 1 项成功')
+      await press('工资业务')
+      await see(/^已推送$/)
     },
   }
 }
