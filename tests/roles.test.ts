@@ -8,6 +8,7 @@ import { askReimbursement, reimburseInvoices, sampleInvoice } from './support/in
 import { generateMonth, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { logInToPortal } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
+import { inventSchool } from './support/school.ts'
 import { withSchoolHiredStaff } from './support/school-hired.ts'
 import { sampleRegistration, startTravelService } from './support/travel-service.ts'
 
@@ -24,7 +25,8 @@ after(async () => {
 const { page } = app
 
 await generateMonth(app, await prepareMonth(app, { school: withSchoolHiredStaff() }))
-await askReimbursement(app, 'crud:insert', 'invoice', sampleInvoice(1))
+const invoice = sampleInvoice(1, { total_amount: 731.59, pay_amount: 731.59 })
+await askReimbursement(app, 'crud:insert', 'invoice', invoice)
 await reimburseInvoices(app, '2025-03-10', [{}])
 
 const troubles: string[] = []
@@ -38,22 +40,26 @@ page.on('request', (request) => {
 
 const PAYROLL = '在职工资 校聘工资 工资报账 历史工资信息表 自定义透视 职级简历'
 const REIMBURSEMENT = '发票登记 差旅报账 记账科目'
-/** Some of the pages, so that a walk which finds none cannot pass. */
-const users: [username: string, pages: string][] = [
-  ['admin', `一体化系统 ${PAYROLL} ${REIMBURSEMENT} 危险操作`],
-  ['payroll', `一体化系统 ${PAYROLL}`],
-  ['reimbursement', `一体化系统 ${REIMBURSEMENT}`],
-  ['viewer', `${PAYROLL.replace('校聘工资 ', '')} ${REIMBURSEMENT}`],
+const AMOUNTS = { salary: inventSchool().people[0].pay.应发工资, invoice: invoice.pay_amount }
+/** Some of the pages, so that a walk which finds none cannot pass, and all the amounts seen. */
+const users: [username: string, pages: string, amounts: string[]][] = [
+  ['admin', `一体化系统 ${PAYROLL} ${REIMBURSEMENT} 危险操作`, ['invoice', 'salary']],
+  ['payroll', `一体化系统 ${PAYROLL}`, ['salary']],
+  ['reimbursement', `一体化系统 ${REIMBURSEMENT}`, ['invoice']],
+  ['viewer', `${PAYROLL.replace('校聘工资 ', '')} ${REIMBURSEMENT}`, ['invoice', 'salary']],
 ]
-for (const [username, pages] of users)
-  test(`${username} opens every page without a refusal or an error`, async () => {
+for (const [username, pages, amounts] of users)
+  test(`${username} opens every page without a refusal, an error or a foreign amount`, async () => {
     const opened: string[] = []
+    const seen = new Set<string>()
     await walkPages(username, async (name) => {
       opened.push(name)
+      for (const kind of await amountsOnPage()) seen.add(kind)
       assert.deepEqual(troubles.splice(0), [], name)
       if (username === 'viewer') assert.deepEqual(await offeredChanges(), [], name)
     })
     for (const name of pages.split(' ')) assert.ok(opened.includes(name), name)
+    assert.deepEqual([...seen].sort(), amounts)
   })
 
 async function walkPages(username: string, look: (name: string) => Promise<void>) {
@@ -113,6 +119,13 @@ async function noteFailure(request: Request) {
     .catch(() => '')
   const { error } = (channel && answer ? fromWire(answer) : {}) as { error?: string }
   if (error) troubles.push(`${channel}: ${error}`)
+}
+
+async function amountsOnPage() {
+  const text = await page.evaluate(() => document.body.textContent.replaceAll(',', ''))
+  return Object.entries(AMOUNTS)
+    .filter(([, amount]) => text.includes(Number(amount).toFixed(2)))
+    .map(([kind]) => kind)
 }
 
 function offeredChanges() {
