@@ -3,7 +3,7 @@ export { useDeed } from './deed.ts'
 export { default as EmptyState } from './EmptyState.vue'
 export { default as LoadFailure } from './LoadFailure.vue'
 export { default as LongTable, type LongTableColumn, type LongTableOrder } from './LongTable.vue'
-export { latestOnly } from './latest.ts'
+export { latestOnly, useLatestRead } from './latest.ts'
 export { localTime } from './local-time.ts'
 export {
   askForText,

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { errorMessage } from '../../shared/app/error-message.ts'
-import { latestOnly } from './latest.ts'
+import { latestOnly, useLatestRead } from './latest.ts'
 import { localTime } from './local-time.ts'
 import { callExclusively, callInBackground, countRequest } from './requests.ts'
 
@@ -31,6 +31,23 @@ test('only the latest read counts', () => {
   const isFirstLatest = reads.begin()
   const isSecondLatest = reads.begin()
   assert.deepEqual([isFirstLatest(), isSecondLatest()], [false, true])
+})
+
+test('an overtaken read neither answers, fails nor ends the waiting', async () => {
+  const reads = useLatestRead()
+  const heard: unknown[] = []
+  const hear = (outcome: unknown) => void heard.push(outcome)
+  const last = Promise.withResolvers<string>()
+  const [answered, failed, latest] = [
+    async () => 'stale',
+    () => Promise.reject(new Error('stale')),
+    () => last.promise,
+  ].map((read) => reads.run({ read, take: hear, fail: hear }))
+  await Promise.all([answered, failed])
+  assert.deepEqual([heard, reads.isRunning.value], [[], true])
+  last.resolve('fresh')
+  await latest
+  assert.deepEqual([heard, reads.isRunning.value], [['fresh'], false])
 })
 
 test('stored times are UTC and shown in local time', () => {

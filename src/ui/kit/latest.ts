@@ -1,3 +1,5 @@
+import { ref } from 'vue'
+
 /**
  * Reads that can overtake one another. `begin` makes every earlier read stale and answers a test
  * whether this one still counts.
@@ -9,6 +11,37 @@ export function latestOnly() {
       latest += 1
       const own = latest
       return () => own === latest
+    },
+  }
+}
+
+interface Reading<Answer> {
+  read(): Promise<Answer>
+  take(answer: Answer): unknown
+  fail(error: unknown): void
+}
+
+/** Only the last read is taken or reported as failed; `isRunning` holds until that one has ended. */
+export function useLatestRead() {
+  const reads = latestOnly()
+  const isRunning = ref(false)
+  return {
+    isRunning,
+    async run<Answer>({ read, take, fail }: Reading<Answer>): Promise<void> {
+      const isLatest = reads.begin()
+      isRunning.value = true
+      try {
+        const answer = await read()
+        if (isLatest()) await take(answer)
+      } catch (error) {
+        if (isLatest()) fail(error)
+      } finally {
+        if (isLatest()) isRunning.value = false
+      }
+    },
+    abandon() {
+      reads.begin()
+      isRunning.value = false
     },
   }
 }

@@ -12,6 +12,7 @@ import {
   showError,
   showToast,
   useDeed,
+  useLatestRead,
 } from '../kit/index.ts'
 
 /** The saved pivot tables, the one being edited and its result; it lives as long as the page. */
@@ -21,9 +22,8 @@ export function usePivot(sourceWorksheetId?: string) {
   const listError = ref('')
   const config = ref(newPivotConfig(sourceWorksheetId))
   const result = shallowRef<PivotResult>()
-  const isRunning = ref(false)
   const openings = latestOnly()
-  const runs = latestOnly()
+  const runs = useLatestRead()
 
   async function list() {
     isListing.value = true
@@ -41,8 +41,7 @@ export function usePivot(sourceWorksheetId?: string) {
 
   function startNew() {
     openings.begin()
-    runs.begin()
-    isRunning.value = false
+    runs.abandon()
     config.value = newPivotConfig(sourceWorksheetId)
     result.value = undefined
   }
@@ -65,16 +64,13 @@ export function usePivot(sourceWorksheetId?: string) {
   async function run() {
     if (!config.value.primaryWorksheetId) return showToast('warning', '请先选择主表')
     if (!config.value.values.length) return showToast('warning', '请至少选择一个数值字段')
-    const isLatest = runs.begin()
-    isRunning.value = true
-    try {
-      const answer = await salaryApi.runPivot(config.value)
-      if (isLatest()) result.value = answer
-    } catch (error) {
-      if (isLatest()) showError(error, '透视计算失败')
-    } finally {
-      if (isLatest()) isRunning.value = false
-    }
+    await runs.run({
+      read: () => salaryApi.runPivot(config.value),
+      take(answer) {
+        result.value = answer
+      },
+      fail: (error) => showError(error, '透视计算失败'),
+    })
   }
 
   const saving = useDeed('保存失败', async () => {
@@ -111,7 +107,7 @@ export function usePivot(sourceWorksheetId?: string) {
     listError,
     config,
     result,
-    isRunning,
+    isRunning: runs.isRunning,
     list,
     startNew,
     open,

@@ -8,7 +8,7 @@ import {
   type TravelRegistration,
 } from '../../shared/travel-mobile/registration.ts'
 import { salaryApi } from '../bridge.ts'
-import { errorMessage, type LongTableOrder, latestOnly, showToast } from '../kit/index.ts'
+import { errorMessage, type LongTableOrder, showToast, useLatestRead } from '../kit/index.ts'
 
 export const STATUS_FILTERS = {
   未报账: isWorkable,
@@ -27,9 +27,9 @@ export function useTravelList() {
   const order = ref<LongTableOrder>()
   const loaded = shallowRef<TravelListResult>()
   const ticks = shallowRef<ReadonlySet<TravelRegistration>>(new Set())
-  const isLoading = ref(false)
   const failure = ref('')
-  const loads = latestOnly()
+  const loads = useLatestRead()
+  const isLoading = loads.isRunning
 
   const shown = computed(() => {
     const rows = loaded.value?.applications.filter(STATUS_FILTERS[filter.status]) ?? []
@@ -43,20 +43,18 @@ export function useTravelList() {
   const ticked = computed(() => shown.value.filter((row) => ticks.value.has(row)))
 
   async function load() {
-    const isLatest = loads.begin()
-    isLoading.value = true
+    const { month, keyword } = filter
     failure.value = ''
-    try {
-      const { month, keyword } = filter
-      const result = await salaryApi.listTravelApplications({ month, keyword })
-      if (isLatest()) loaded.value = result
-    } catch (error) {
-      if (!isLatest()) return
-      failure.value = errorMessage(error, '未知原因')
-      showToast('error', `加载差旅数据失败：${failure.value}`)
-    } finally {
-      if (isLatest()) isLoading.value = false
-    }
+    await loads.run({
+      read: () => salaryApi.listTravelApplications({ month, keyword }),
+      take(answer) {
+        loaded.value = answer
+      },
+      fail(error) {
+        failure.value = errorMessage(error, '未知原因')
+        showToast('error', `加载差旅数据失败：${failure.value}`)
+      },
+    })
   }
 
   /** For rows that are known to be out of date: they must not be printed while the service is slow. */

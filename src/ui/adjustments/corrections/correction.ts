@@ -3,7 +3,7 @@ import type {
   Change,
   RevertLastBatchResult,
 } from '../../../shared/adjustments/corrections/changes.ts'
-import { errorMessage, latestOnly, showToast, useDeed } from '../../kit/index.ts'
+import { errorMessage, showToast, useDeed, useLatestRead } from '../../kit/index.ts'
 
 interface Tool<Preview, Result> {
   preview: () => Promise<Preview>
@@ -21,27 +21,24 @@ export function useCorrection<
   const preview = shallowRef<Preview>()
   const selected = shallowRef<ReadonlySet<Preview['changes'][number]>>(new Set())
   const result = shallowRef<Result>()
-  const isComparing = shallowRef(false)
   const failure = shallowRef('')
-  const comparisons = latestOnly()
+  const comparisons = useLatestRead()
+  const isComparing = comparisons.isRunning
 
   async function compare() {
-    const isLatest = comparisons.begin()
-    isComparing.value = true
-    try {
-      const answer = await tool.preview()
-      if (!isLatest()) return
-      preview.value = answer
-      // What lowers somebody's pay is ticked by hand.
-      selected.value = new Set(answer.changes.filter(({ flag }) => flag === 'normal'))
-      failure.value = ''
-    } catch (error) {
-      if (!isLatest()) return
-      failure.value = errorMessage(error, '比对失败')
-      showToast('error', failure.value)
-    } finally {
-      if (isLatest()) isComparing.value = false
-    }
+    await comparisons.run({
+      read: () => tool.preview(),
+      take(answer) {
+        preview.value = answer
+        // What lowers somebody's pay is ticked by hand.
+        selected.value = new Set(answer.changes.filter(({ flag }) => flag === 'normal'))
+        failure.value = ''
+      },
+      fail(error) {
+        failure.value = errorMessage(error, '比对失败')
+        showToast('error', failure.value)
+      },
+    })
   }
 
   async function announce(message = '已完成') {

@@ -5,7 +5,7 @@ import type {
 } from '../../../shared/payroll/history.ts'
 import { isMonthKey, payrollPeriodKey, periodOfDate, periodOfKey } from '../../../shared/periods.ts'
 import { salaryApi } from '../../bridge.ts'
-import { errorMessage, latestOnly, showError } from '../../kit/index.ts'
+import { errorMessage, showError, useLatestRead } from '../../kit/index.ts'
 
 export type HistoryListing = ReturnType<typeof useHistoryListing>
 
@@ -14,36 +14,33 @@ export function useHistoryListing() {
   const filters = reactive(initialFilters())
   const periods = shallowRef<HistoryPeriodSummary[]>([])
   const shown = shallowRef<HistorySalaryRecordPage>()
-  const isLoading = ref(false)
   const failure = ref('')
-  const queries = latestOnly()
+  const queries = useLatestRead()
 
   const chosenMonth = computed(() =>
     isMonthKey(filters.month) ? periodOfKey(filters.month) : undefined,
   )
 
   async function query(page = 1, pageSize = shown.value?.pageSize, fallback = '读取工资明细失败') {
-    const isLatest = queries.begin()
-    isLoading.value = true
-    try {
-      const answer = await salaryApi.queryHistorySalaryRecords({
-        ...chosenMonth.value,
-        salaryCategory: filters.category || undefined,
-        keyword: filters.keyword.trim() || undefined,
-        page,
-        pageSize: pageSize ?? 100,
-      })
-      if (!isLatest()) return
-      shown.value = answer
-      // The page may have been the last one of a month that is shorter now, or of another month.
-      if (answer.page > 1 && !answer.records.length) await query(1, pageSize, fallback)
-    } catch (error) {
-      if (!isLatest()) return
-      failure.value = errorMessage(error, fallback)
-      showError(error, fallback)
-    } finally {
-      if (isLatest()) isLoading.value = false
-    }
+    await queries.run({
+      read: () =>
+        salaryApi.queryHistorySalaryRecords({
+          ...chosenMonth.value,
+          salaryCategory: filters.category || undefined,
+          keyword: filters.keyword.trim() || undefined,
+          page,
+          pageSize: pageSize ?? 100,
+        }),
+      async take(answer) {
+        shown.value = answer
+        // The page may have been the last one of a month that is shorter now, or of another month.
+        if (answer.page > 1 && !answer.records.length) await query(1, pageSize, fallback)
+      },
+      fail(error) {
+        failure.value = errorMessage(error, fallback)
+        showError(error, fallback)
+      },
+    })
   }
 
   async function loadPeriods() {
@@ -66,7 +63,7 @@ export function useHistoryListing() {
     filters,
     periods,
     shown,
-    isLoading,
+    isLoading: queries.isRunning,
     failure,
     chosenMonth,
     query,
