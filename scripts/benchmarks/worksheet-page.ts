@@ -53,6 +53,8 @@ async function insertSalaryRows() {
     FROM pragma_table_info('在职工资')
     WHERE name <> 'id' AND name <> 'sync_uid' AND name NOT LIKE 'md_%'`)
   const valueSql = ({ name, type }: { name: string; type: string }) => {
+    // With a unit's name the login would carry all these people into 人事信息 meanwhile.
+    if (name === '单位名称') return 'NULL'
     if (name === '姓名') return `'教师' || n`
     if (name === '证件号码') return `'1101011990' || (10000000 + n)`
     return type === 'REAL' ? '(n * 37 % 900000) / 100.0' : `'文字' || n % 977`
