@@ -38,6 +38,9 @@ test('differences are written neither when cancelled nor after a new file has co
   await see(NAME)
   await press('取消')
   await see('已取消，未写入工资差异')
+  const toasts = page.locator('.el-message', { hasText: '已取消，未写入工资差异' })
+  await toasts.first().waitFor()
+  assert.equal(await toasts.count(), 1)
 
   await reachDifferences()
   const social = input.socialSecurityWorkbookPath as string

@@ -83,10 +83,12 @@ export async function clearImportNotices(): Promise<void> {
   }
 }
 
-export function recordWorkflowNotice(result: WorkflowRunResult): void {
+/** `isQuiet` is for a caller that tells the outcome in a toast of its own. */
+export function recordWorkflowNotice(result: WorkflowRunResult, { isQuiet = false } = {}): void {
   const notice = workflowNotice(result, new Date().toISOString())
   if (!notice) return
   workflowNotices.value = [notice, ...workflowNotices.value].slice(0, KEPT_WORKFLOW_NOTICES)
+  if (isQuiet) return
   showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000, {
     isAbridged: true,
   })

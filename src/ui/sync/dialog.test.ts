@@ -76,7 +76,7 @@ test('conflicts of a record, a registration and a month are compared and decided
   await lineOf('差旅登记').getByText('CL-7：出差人 王文华，合计 ¥1,200.00，1 条行程').waitFor()
 
   const cases = [
-    ['在职工资', '.different', /交通费\s*90\s*1200/],
+    ['在职工资', '.details', /^王文华：.*对端内容\s*交通费\s*90\s*1200/s],
     ['差旅登记', '.different', /总金额\s*90\s*1200/],
     ['2025年2月历史工资', '.details', /实发合计：本机 90.00；对端 1200.00。/],
   ] as const

@@ -81,7 +81,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
       '正在预处理：核对源文件和本地工资数据…',
     )
     preprocessResult.value = result
-    recordWorkflowNotice(result)
+    recordWorkflowNotice(result, { isQuiet: !result.ok })
     // Not only the versions: a new file or a written difference has outdated the runs.
     await month.reloadRuns()
     return result
@@ -108,7 +108,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
       '正在生成报表、凭证和导入文件，并自动复核…',
     )
     generateResult.value = result
-    recordWorkflowNotice(result)
+    recordWorkflowNotice(result, { isQuiet: !result.ok })
     if (!result.ok) return showToast('error', result.warnings[0] || GENERATE_FAILED)
     month.monthView = monthKey
     await showGeneratedReport(result)
