@@ -13,7 +13,9 @@ const { openMainWindow } = shell
 shell.openMainWindow = async (options) => {
   const window = (await openMainWindow(options)) as BrowserMainWindow
   void window.page
-    .waitForFunction(() => document.querySelector('#password'))
+    .waitForFunction(() =>
+      document.querySelector('#password')?.checkVisibility({ opacityProperty: true }),
+    )
     .then(() => process.send?.('shown'))
   return window
 }

@@ -2,9 +2,8 @@ import 'element-plus/dist/index.css'
 import './kit/theme.css'
 import './kit/element.css'
 import './kit/base.css'
-import ElementPlus from 'element-plus'
 import { createApp } from 'vue'
-import { App } from './app/index.ts'
+import { App, controlsOnDemand } from './app/index.ts'
 
 // Esc and Enter pressed while Chinese text is being composed are meant for the input method: they
 // must not close a dialog or save a form.
@@ -23,4 +22,4 @@ addEventListener(
   true,
 )
 
-createApp(App).use(ElementPlus).mount('#app')
+createApp(App).use(controlsOnDemand).mount('#app')

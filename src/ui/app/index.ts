@@ -1,1 +1,2 @@
 export { default as App } from './App.vue'
+export { controlsOnDemand } from './controls.ts'

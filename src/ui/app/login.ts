@@ -1,4 +1,4 @@
-import { reactive } from 'vue'
+import { reactive, ref } from 'vue'
 import { salaryApi } from '../bridge.ts'
 import { closeToasts, showError, showToast } from '../kit/index.ts'
 import {
@@ -19,6 +19,7 @@ import {
   session,
 } from '../state/index.ts'
 import { closeWorksheet, loadWorkflows, workflows } from '../worksheets/index.ts'
+import { loadControls } from './controls.ts'
 import { confirmLeaveTemporaryPayroll, currentModule, enterModule } from './frame.ts'
 
 const USERNAME_KEY = 'salary-system:login-username'
@@ -30,9 +31,15 @@ export const loginForm = reactive({
   remember: true,
 })
 
+/** Until it is known that no login is remembered, or the remembered one has taken over. */
+export const isRestoringSession = ref(true)
+
 /** Takes up a login that the core remembers from last time. */
 export async function restoreSession(): Promise<void> {
   const remembered = await salaryApi.authGetSession().catch(() => LOGGED_OUT)
+  if (!remembered.authenticated) isRestoringSession.value = false
+  await loadControls()
+  isRestoringSession.value = false
   if (!remembered.authenticated || session.value.authenticated) return
   session.value = remembered
   await afterLogin()
@@ -45,6 +52,7 @@ export async function logIn(): Promise<void> {
     showToast('warning', '请输入用户名和密码')
     return
   }
+  await loadControls()
   session.value = await salaryApi.authLogin(username, password, remember)
   loginForm.password = ''
   if (remember) localStorage.setItem(USERNAME_KEY, username)
