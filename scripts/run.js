@@ -61,7 +61,8 @@ async function installPackages() {
   const { npm_execpath: npm, npm_node_execpath: node = process.execPath } = process.env
   if (!npm) throw new Error('程序组件尚未安装，请用 npm start 启动')
   console.log('正在安装程序组件，第一次需要几分钟……')
-  const options = ['--no-save', '--no-audit', '--no-fund', '--loglevel=error']
+  // No package needs its script, and npm would run one with our runtime before that is prepared.
+  const options = ['--ignore-scripts', '--no-save', '--no-audit', '--no-fund', '--loglevel=error']
   const install = spawn(node, [npm, 'install', ...options], { cwd: project, stdio: 'inherit' })
   if (await ended(install))
     throw new Error('程序组件没有装好，请确认网络已连接、磁盘还有空间，然后重试')
