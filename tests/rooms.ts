@@ -27,6 +27,8 @@ export const CORE_ROOMS = [
   'payroll/outputs',
   'payroll/printing',
   'payroll/write-back',
+  'payroll/split',
+  'payroll/tables',
   'payroll/sources',
   'payroll/performance',
   'payroll/history-sync',

@@ -14,6 +14,10 @@ export function isIdCard(value: unknown): boolean {
   return /^(\d{15}|\d{17}[\dX])$/.test(normalizeIdCardKey(value))
 }
 
+export function isIdCard18(value: unknown): boolean {
+  return /^\d{17}[\dX]$/.test(normalizeIdCardKey(value))
+}
+
 /** The form in which codes are compared: a csv file saved by Excel has lost the zeros of 001. */
 export function normalizeCodeKey(value: unknown): string {
   return normalizeIdCardKey(value).replace(/^0+(?=\d+$)/, '')

@@ -1,5 +1,3 @@
-import { normalizeIdCardKey } from './identity.ts'
-
 export function toTrimmedText(value: unknown): string {
   return String(value ?? '').trim()
 }
@@ -11,10 +9,6 @@ export function withoutBlanks(value: unknown): string {
 /** Brings headers that differ only in blanks, brackets or letter case to one form. */
 export function normalizeHeaderText(text: string): string {
   return withoutBlanks(text).replaceAll('(', '（').replaceAll(')', '）').toLowerCase()
-}
-
-export function isIdCard18(value: unknown): boolean {
-  return /^\d{17}[\dX]$/.test(normalizeIdCardKey(value))
 }
 
 /** What to tell of something that was thrown. */

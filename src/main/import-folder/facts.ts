@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { findSalaryBriefHeaderRow } from '../../shared/adjustments/corrections/brief-sheet.ts'
-import { isIdCard18, messageOf, normalizeHeaderText } from '../../shared/text.ts'
+import { isIdCard18 } from '../../shared/identity.ts'
+import { messageOf, normalizeHeaderText } from '../../shared/text.ts'
 import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../workbooks/index.ts'
 import { describeFile, pathKey } from './files.ts'
 

@@ -9,7 +9,7 @@ import {
   sumActiveTransportAllowanceBatch002,
   sumActualPayByBatch,
   sumSalaryTableTotals,
-} from '../payroll/write-back/index.ts'
+} from '../payroll/tables/index.ts'
 
 /** Answers a failure, and throws none. */
 export function computeLocalSalarySummary(): LocalSalarySummary {

@@ -1,7 +1,8 @@
 /** The totals of the salary tables that every report, voucher and check is built from. */
 
+import { isIdCard18 } from '../identity.ts'
 import { parseNumberLoose, roundMoney } from '../money.ts'
-import { isIdCard18, toTrimmedText } from '../text.ts'
+import { toTrimmedText } from '../text.ts'
 import {
   ACTIVE_SALARY_EARNING_COLUMNS,
   ACTIVE_SALARY_EXPENSE_COLUMNS,

@@ -9,7 +9,7 @@ import { distinct } from '../../../shared/lists.ts'
 import { sumMoney } from '../../../shared/money.ts'
 import { getDatabase } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
-import { loadSalaryTable } from '../../payroll/write-back/index.ts'
+import { loadSalaryTable } from '../../payroll/tables/index.ts'
 import { writeVerifiedOutputFiles } from '../reviewed-files.ts'
 import {
   adjustmentMinuteStamp,

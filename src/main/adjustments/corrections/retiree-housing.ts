@@ -17,7 +17,7 @@ import { mapRetiredHousingRows } from '../../../shared/adjustments/retired-housi
 import { roundCents } from '../../../shared/money.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
-import { loadHistoryRetiredHousing } from '../../payroll/write-back/index.ts'
+import { loadHistoryRetiredHousing } from '../../payroll/tables/index.ts'
 import { getWorksheetByName } from '../../worksheets/definitions/index.ts'
 import { readWorksheetRowsFromWorkbookFile } from '../../worksheets/import/index.ts'
 import { detectCurrentSalaryTablesPeriod } from '../../worksheets/salary/index.ts'

@@ -19,7 +19,8 @@ import { classifySalaryTablesCloseSide } from '../../../shared/worksheets/salary
 import { now } from '../../app/clock.ts'
 import { type Connection, type Row, updateRow } from '../../app/database/index.ts'
 import { logRecordSnapshots } from '../../worksheets/operations/index.ts'
-import { loadSalaryTable, recomputeSalaryTablesAfterBackpayReset } from '../write-back/index.ts'
+import { loadSalaryTable } from '../tables/index.ts'
+import { recomputeSalaryTablesAfterBackpayReset } from '../write-back/index.ts'
 
 export const PERIOD_FIELDS = ['业务年度', '月份']
 export const BACKPAY_FIELDS = ['补发工资', '补扣工资']

@@ -34,11 +34,11 @@ import {
 import { workflowSuccessResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
+import { sumActiveInsurance } from '../tables/index.ts'
 import {
   type ActualPayTotal,
   compareSalaryRowsWithTable,
   planWorkbookWriteBack,
-  sumActiveInsurance,
 } from '../write-back/index.ts'
 import { refusedResult } from './sources.ts'
 

@@ -20,7 +20,8 @@ import {
   importMonthlyDetailTables,
   registerMonthlyPayrollSources,
 } from '../sources/index.ts'
-import { planWorkbookWriteBack, saveConfirmedIdentityAliases } from '../write-back/index.ts'
+import { saveConfirmedIdentityAliases } from '../tables/index.ts'
+import { planWorkbookWriteBack } from '../write-back/index.ts'
 import { describePreprocess } from './preprocess-result.ts'
 import {
   readMonthSources,

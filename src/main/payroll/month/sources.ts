@@ -18,13 +18,13 @@ import {
   parseSocialSecurityWorkbook,
   parseTaxWorkbook,
 } from '../sources/index.ts'
+import { splitSocialAndTaxForPeriod } from '../split/index.ts'
 import {
   confirmSalaryDifferences,
   recomputeOtherSalaryTotals,
   SalaryDifferencePreviewError,
   salaryTableActualPayTotal,
   sourceFilesFingerprint,
-  splitSocialAndTaxForPeriod,
 } from '../write-back/index.ts'
 
 export async function readMonthSources(

@@ -26,16 +26,15 @@ import {
   buildActiveBackpayRows,
   buildActiveIdCardResolver,
   buildRetiredBackpayRows,
-  listPreviousMonthPushReminders,
   listRetiredHousingRows,
   loadSalaryTablePeople,
   loadSalaryTableRowsCache,
-  prepareActiveSalaryChangeFiles,
-  prepareRetiredHousingChangeFiles,
   sumRetiredHousingTotals,
   sumSalaryTableTotals,
-} from '../write-back/index.ts'
+} from '../tables/index.ts'
+import { prepareActiveSalaryChangeFiles, prepareRetiredHousingChangeFiles } from './change-files.ts'
 import { countVoucherAttachmentPages } from './page-counts.ts'
+import { listPreviousMonthPushReminders } from './push-reminders.ts'
 
 export type MonthReport = Awaited<ReturnType<typeof buildMonthReport>>
 type StoredMonth = ReturnType<typeof readStoredMonth>

@@ -9,12 +9,12 @@ import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
 import { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from '../runs/index.ts'
-import { requireRun } from './regenerate.ts'
 import {
   readBackpayPushRowKeys,
   splitBackpayFileByCategory,
   splitSalaryImportByBatch,
-} from './split.ts'
+} from './push-files.ts'
+import { requireRun } from './regenerate.ts'
 
 /** The run's salary and back-pay files as the portal takes them, and which of them must not go. */
 export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<PreparedSalaryPush> {

@@ -1,8 +1,8 @@
 import { columnIndex } from '../../../shared/columns.ts'
-import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { isIdCard18, normalizeIdCardKey } from '../../../shared/identity.ts'
 import { parseNumberLoose, roundMoney } from '../../../shared/money.ts'
 import type { ParsedSalaryWorkbook, SalaryWorkbookPerson } from '../../../shared/payroll/sources.ts'
-import { isIdCard18, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
+import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
 import { amountCell, readAmount, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
 

@@ -10,13 +10,13 @@ import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-b
 import { insertRow, transact } from '../../app/database/index.ts'
 import { setSetting } from '../../app/settings/index.ts'
 import { collectLocalSalarySnapshot, currentHistoryUnitKey, savePeriod } from '../history/index.ts'
+import { saveConfirmedIdentityAliases } from '../tables/index.ts'
 import {
   confirmSalaryDifferences,
   planWorkbookWriteBack,
   readSalaryImportScope,
   recomputeSalaryTablesAfterBackpayReset,
   SalaryDifferencePreviewError,
-  saveConfirmedIdentityAliases,
   sourceFilesFingerprint,
 } from './index.ts'
 

@@ -26,15 +26,15 @@ import { sha256OfJson } from '../../app/digests.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import { getWorksheetByName } from '../../worksheets/definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../../worksheets/salary/index.ts'
-import { loadIdentityAliases } from './aliases.ts'
+import {
+  loadConfirmedInsuranceArrears,
+  loadIdentityAliases,
+  loadSalaryTable,
+  loadSalaryTableRowsCache,
+} from '../tables/index.ts'
 import { saveSalaryImportScope } from './import-scope.ts'
 import { writeSalaryRowUpdates } from './recompute.ts'
 import { snapshotPayrollWriteBackState, sourceFilesFingerprint } from './state.ts'
-import {
-  loadConfirmedInsuranceArrears,
-  loadSalaryTable,
-  loadSalaryTableRowsCache,
-} from './tables.ts'
 
 export interface WriteBackConfirmContext {
   input: MonthlyPayrollInput

@@ -10,8 +10,7 @@ import {
   mergeWriteBackPreviews,
   planActiveBackpayWriteBack,
 } from '../../../shared/payroll/write-back-plan.ts'
-import { loadIdentityAliases } from './aliases.ts'
-import { loadSalaryTable } from './tables.ts'
+import { loadIdentityAliases, loadSalaryTable } from '../tables/index.ts'
 
 /** The month's three plans as one, from one reading of the tables. */
 export function planWorkbookWriteBack(

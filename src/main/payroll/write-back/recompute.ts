@@ -12,7 +12,7 @@ import {
 } from '../../../shared/payroll/write-back-updates.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, runInTransaction, updateRow } from '../../app/database/index.ts'
-import { loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
+import { loadSalaryTable, loadSalaryTablePeople } from '../tables/index.ts'
 
 export interface ActualPayTotal {
   rowCount: number

@@ -12,7 +12,7 @@ import { sha256OfFile, sha256OfJson } from '../../app/digests.ts'
 import { readMonthlyPayrollSettings, readUnitSettings } from '../../app/settings/index.ts'
 import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
 import { currentHistoryUnitKey, findHistoryPeriod } from '../history/index.ts'
-import { loadSalaryTable, loadSalaryTableRowsCache } from './tables.ts'
+import { loadSalaryTable, loadSalaryTableRowsCache } from '../tables/index.ts'
 
 export interface PayrollWriteBackState {
   fingerprint: string

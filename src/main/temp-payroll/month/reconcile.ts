@@ -9,7 +9,7 @@ import {
   loadInsuranceBasisForMonth,
   readSocialDeclarationWorkbook,
   reloadCurrentTaxSource,
-} from '../../payroll/write-back/index.ts'
+} from '../../payroll/split/index.ts'
 import {
   assertTemporaryPayrollMonthEditable,
   findTemporaryPayrollPeriod,

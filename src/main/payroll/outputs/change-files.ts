@@ -17,7 +17,7 @@ import { buildRetiredHousingChangeFiles } from '../../../shared/payroll/retired-
 import { groupCurrentRowsByPerson, type SalaryRow } from '../../../shared/payroll/salary-people.ts'
 import { previousPayrollPeriod } from '../../../shared/periods.ts'
 import { salaryImportHeaders } from '../runs/index.ts'
-import { loadHistoryActiveSalary, loadHistoryRetiredHousing } from './archive.ts'
+import { loadHistoryActiveSalary, loadHistoryRetiredHousing } from '../tables/index.ts'
 
 export function prepareActiveSalaryChangeFiles({
   activeRawRows,

@@ -18,10 +18,12 @@ import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings, readUnitSettings } from '../../app/settings/index.ts'
 import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
-import { aggregateActiveSalary } from './aggregates.ts'
-import { buildActiveIdCardResolver } from './aliases.ts'
-import { loadArchivedRecords } from './archive.ts'
-import { loadSalaryTablePeople } from './tables.ts'
+import {
+  aggregateActiveSalary,
+  buildActiveIdCardResolver,
+  loadArchivedRecords,
+  loadSalaryTablePeople,
+} from '../tables/index.ts'
 import { readCurrentTaxCopy, type TaxCopyTrouble } from './tax-copy.ts'
 
 const NO_SINGLE_COPY = '缺少唯一的本期个税源文件副本，请核实后重新预处理'

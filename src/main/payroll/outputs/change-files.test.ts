@@ -6,11 +6,8 @@ import { SCHOOL_UNIT as unit } from '../../../../tests/support/school.ts'
 import type { SalaryRow } from '../../../shared/payroll/salary-people.ts'
 import { insertRow } from '../../app/database/index.ts'
 import { collectLocalSalarySnapshot, currentHistoryUnitKey, savePeriod } from '../history/index.ts'
-import {
-  listPreviousMonthPushReminders,
-  prepareActiveSalaryChangeFiles,
-  prepareRetiredHousingChangeFiles,
-} from './index.ts'
+import { prepareActiveSalaryChangeFiles, prepareRetiredHousingChangeFiles } from './change-files.ts'
+import { listPreviousMonthPushReminders } from './push-reminders.ts'
 
 type Rows = Partial<SalaryRow>[]
 

@@ -1,0 +1,3 @@
+export { loadInsuranceBasisForMonth } from './basis.ts'
+export { readSocialDeclarationWorkbook } from './declaration-file.ts'
+export { reloadCurrentTaxSource, splitSocialAndTaxForPeriod } from './split.ts'
