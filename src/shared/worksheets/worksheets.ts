@@ -150,3 +150,8 @@ export function requireWorksheetColumn(
 export function worksheetColumnType({ controlType }: WorksheetField): 'REAL' | 'TEXT' {
   return controlType === 6 || controlType === 31 ? 'REAL' : 'TEXT'
 }
+
+/** Such number fields count something; all others hold amounts. */
+export function isCountField(name: string): boolean {
+  return /(序号|年度|年|月份|月|龄|年限|人数|天数|次数|课时数)$/.test(name)
+}

@@ -7,6 +7,7 @@ import type { SyncConflictView } from '../../shared/sync/conflicts.ts'
 import { toTrimmedText } from '../../shared/text.ts'
 import { TRAVEL_FEE_LABELS } from '../../shared/travel-mobile/registration.ts'
 import { localTime } from '../kit/index.ts'
+import { columnLabel, membersOf, tableLabel, valueText } from './stored-words.ts'
 
 export interface ComparisonRow {
   key: string
@@ -17,7 +18,7 @@ export interface ComparisonRow {
 }
 
 type Fields = Map<string, { label: string; value: string }>
-type Entry = [key: string, label: string, value: unknown]
+type Entry = [key: string, label: string, value: string]
 
 export const TRAVEL_TABLE = 'travel_application_edit'
 
@@ -53,7 +54,7 @@ const TRAVEL_FIELD_LABELS: Readonly<Record<string, string>> = {
 
 export function conflictTitle({ tableName, historyMonth }: SyncConflictView): string {
   if (historyMonth) return `${historyMonth.label}历史工资`
-  return tableName === TRAVEL_TABLE ? '差旅登记' : tableName
+  return tableLabel(tableName)
 }
 
 export function localSummary(conflict: SyncConflictView): string {
@@ -74,9 +75,19 @@ export function buildTravelCompareRows(local: StoredValues, peer: StoredValues):
 }
 
 /** What differs comes first: a salary row has fifty columns. Those empty on both PCs are left out. */
-export function buildRecordCompareRows(local: StoredValues, peer: StoredValues): ComparisonRow[] {
+export function buildRecordCompareRows(
+  tableName: string,
+  local: StoredValues,
+  peer: StoredValues,
+): ComparisonRow[] {
   const [ours, theirs] = [local, peer].map((values) =>
-    fieldsOf(Object.entries(values).map(([column, value]) => [column, column, value])),
+    fieldsOf(
+      membersOf(tableName, values).map(([column, value]) => [
+        column,
+        columnLabel(column),
+        valueText(column, value),
+      ]),
+    ),
   )
   return compare(ours, theirs)
     .filter(({ different, local }) => different || local !== NOTHING)
@@ -90,10 +101,10 @@ function monthSummary(rowCount: number): string {
 function recordSummary(tableName: string, values: StoredValues): string {
   if (!Object.keys(values).length) return ''
   if (tableName === TRAVEL_TABLE) return describeTravelRegistrationVersion(values)
-  return Object.entries(values)
+  return membersOf(tableName, values)
     .filter(([, value]) => toTrimmedText(value))
     .slice(0, SUMMARY_FIELDS)
-    .map(([column, value]) => `${column}：${value}`)
+    .map(([column, value]) => `${columnLabel(column)}：${valueText(column, value)}`)
     .join('；')
 }
 
@@ -112,7 +123,7 @@ function describeTravelRegistrationVersion(row: StoredValues): string {
 }
 
 function flattenTravelRegistrationFields(row: StoredValues): Fields {
-  const own = (label: string, value: unknown): Entry => [label, label, value]
+  const own = (label: string, value: string): Entry => [label, label, value]
   if (!Object.keys(row).length) return fieldsOf([own('记录状态', '无此记录')])
   const state = row.edited_json ? '本地已修改' : '填报原件'
   const entries = [
@@ -138,7 +149,11 @@ function flattenTravelRegistrationFields(row: StoredValues): Fields {
 function travelEntries(record: object, unshown: readonly string[], prefix = ''): Entry[] {
   return Object.entries(record)
     .filter(([name]) => !unshown.includes(name))
-    .map(([name, value]) => [prefix + name, prefix + (TRAVEL_FIELD_LABELS[name] ?? name), value])
+    .map(([name, value]) => [
+      prefix + name,
+      prefix + (TRAVEL_FIELD_LABELS[name] ?? name),
+      valueText(name, value),
+    ])
 }
 
 function linesOf({ lines }: { lines?: unknown }): object[] {
@@ -150,9 +165,7 @@ function timeOf(stored: unknown): string {
 }
 
 function fieldsOf(entries: readonly Entry[]): Fields {
-  const shown = (value: unknown) =>
-    (value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? '')) || NOTHING
-  return new Map(entries.map(([key, label, value]) => [key, { label, value: shown(value) }]))
+  return new Map(entries.map(([key, label, value]) => [key, { label, value: value || NOTHING }]))
 }
 
 function compare(ours: Fields, theirs: Fields): ComparisonRow[] {

@@ -55,12 +55,13 @@ test('a PC closed by half a first sync is paired in the dialog and then shows th
   assert.equal((await q.request('sync:get-auto-settings')).enabled, false)
 })
 
-test('conflicts of a record, a registration and a month are compared and decided', async () => {
+test('conflicts of a record, a setting, a registration and a month are compared and decided', async () => {
   for (const [pc, amount] of [
     [p, 1200],
     [q, 90],
   ] as const) {
     await pc.sql('UPDATE 在职工资 SET 交通费 = ?', amount)
+    await pc.request('monthly-payroll:settings:set', { remoteTownshipAllowance: amount })
     const edit = { ...REGISTRATION, total_amount: amount }
     await pc.sql('UPDATE travel_application_edit SET edited_json = ?', JSON.stringify(edit))
     await pc.sql(
@@ -76,8 +77,9 @@ test('conflicts of a record, a registration and a month are compared and decided
   await lineOf('差旅登记').getByText('CL-7：出差人 王文华，合计 ¥1,200.00，1 条行程').waitFor()
 
   const cases = [
-    ['在职工资', '.details', /^王文华：.*对端内容\s*交通费\s*90\s*1200/s],
-    ['差旅登记', '.different', /总金额\s*90\s*1200/],
+    ['在职工资', '.details', /^王文华：.*对端内容\s*交通费\s*90\.00\s*1200\.00/s],
+    ['系统设置', '.different >> nth=0', /边远乡镇补贴标准\s*90\.00\s*1200\.00/],
+    ['差旅登记', '.different', /总金额\s*90\.00\s*1200\.00/],
     ['2025年2月历史工资', '.details', /实发合计：本机 90.00；对端 1200.00。/],
   ] as const
   for (const [title, place, shown] of cases) {

@@ -2,6 +2,7 @@ import { roundMoney } from '../../shared/money.ts'
 import { clamp } from '../../shared/numbers.ts'
 import { withoutBlanks } from '../../shared/text.ts'
 import {
+  isCountField,
   type WorksheetColumn,
   type WorksheetField,
   type WorksheetValue,
@@ -13,15 +14,12 @@ import {
 /** Stands where a record has no value. */
 export const NO_VALUE = '—'
 
-/** Number fields that count something; all others hold amounts. */
-const COUNTS = /(序号|年度|年|月份|月|龄|年限|人数|天数|次数|课时数)$/
-
 export function isNumberField(field: WorksheetField): boolean {
   return worksheetColumnType(field) === 'REAL'
 }
 
 export function cellText(field: WorksheetField, value: WorksheetValue | undefined): string {
-  const isAmount = typeof value === 'number' && isNumberField(field) && !COUNTS.test(field.name)
+  const isAmount = typeof value === 'number' && isNumberField(field) && !isCountField(field.name)
   return isAmount ? roundMoney(value).toFixed(2) : String(value ?? '')
 }
 

@@ -1,0 +1,111 @@
+/** Stored tables, columns and values as the pages that edit them show them. */
+
+import { invoiceFieldLabel } from '../../shared/invoices/labels.ts'
+import { parseJsonRecord } from '../../shared/json.ts'
+import { roundMoney } from '../../shared/money.ts'
+import type { StoredValues } from '../../shared/sync/changes.ts'
+import { isCountField } from '../../shared/worksheets/worksheets.ts'
+import { localTime } from '../kit/index.ts'
+
+/** What is worked on at both PCs; a worksheet has a Chinese name of its own. */
+const TABLE_LABELS = new Map(
+  Object.entries({
+    travel_application_edit: '差旅登记',
+    app_settings: '系统设置',
+    monthly_payroll_runs: '工资报账记录',
+    temporary_payroll_periods: '校聘工资',
+    temporary_payroll_records: '校聘工资明细',
+    pivot_configs: '透视表',
+    invoice: '发票',
+    reimbursement_batch: '报账批次',
+    mobile_invoice_captures: '扫码发票',
+    bank_account: '银行账号',
+    account_subject: '记账科目',
+  }),
+)
+const COLUMN_LABELS = new Map(
+  Object.entries({
+    payee_type: '收款类型',
+    reimburser_name: '垫付人',
+    payee_bank: '开户行',
+    payee_account: '账号',
+    pay_amount: '支付金额',
+    reimbursement_subject: '记账科目',
+    notes: '备注',
+    summary: '摘要',
+    default_summary: '默认摘要',
+    dept_eco_class: '部门经济分类',
+    gov_eco_class: '政府经济分类',
+    budget_project: '预算项目',
+    indicator_source: '指标来源',
+    budget_unit: '预算单位',
+    school: '学校',
+    status: '状态',
+    reimbursement_date: '报销日期',
+    reimbursement_entries: '分次报销记录',
+    batch_no: '批次号',
+    name: '名称',
+    sort_order: '排序号',
+    is_common: '常用科目',
+    source: '来源',
+    created_at: '创建时间',
+    updated_at: '修改时间',
+    md_created_at: '创建时间',
+    md_updated_at: '修改时间',
+    year: '年度',
+    month: '月份',
+
+    unitImportCode: '预算单位编码',
+    unitFullName: '单位全称',
+    functionCode: '支出功能分类编码',
+    schoolLevel: '支出功能分类名称',
+    retiredFunctionCode: '退休功能分类编码',
+    retiredFunctionName: '退休功能分类名称',
+    budgetActiveCode: '在职预算项目编码',
+    budgetRetiredCode: '退休预算项目编码',
+    socialPayeeName: '五险账户名称',
+    socialPayeeBank: '五险开户行',
+    socialPayeeAccount: '五险账号',
+    taxPayeeSameAsSocial: '个税账户与五险一致',
+    taxPayeeName: '个税账户名称',
+    taxPayeeBank: '个税开户行',
+    taxPayeeAccount: '个税账号',
+    housingPayeeName: '公积金账户名称',
+    housingPayeeBank: '公积金开户行',
+    housingPayeeAccount: '公积金账号',
+    hasTemporaryStaff: '本单位有校聘人员',
+    schoolHireUnitName: '校聘凭证单位',
+    schoolHireBudgetProjectCode: '校聘预算项目编码',
+    taxField: '个税写入字段',
+    dataSourceMode: '工资数据取自',
+    remoteTownshipAllowance: '边远乡镇补贴标准',
+  }),
+)
+/** Outside the worksheets, whose columns are named in Chinese. */
+const AMOUNT_COLUMNS = /(amount|fee|pay|total|allowance|standard)$/i
+
+export function tableLabel(table: string): string {
+  return TABLE_LABELS.get(table) ?? table
+}
+
+/** All that one settings tab saves lies in one cell; its members are compared one by one. */
+export function membersOf(table: string, values: StoredValues): [name: string, value: unknown][] {
+  const isTab = table === 'app_settings' && ['unit', 'monthly-payroll'].includes(String(values.key))
+  const settings = isTab && parseJsonRecord(String(values.value))
+  return Object.entries(settings ? { ...settings, updated_at: values.updated_at } : values)
+}
+
+export function columnLabel(column: string): string {
+  return COLUMN_LABELS.get(column) ?? invoiceFieldLabel(column)
+}
+
+/** An amount with more than two decimals keeps them: they may be all that differs. */
+export function valueText(column: string, value: unknown): string {
+  if (value && typeof value === 'object') return JSON.stringify(value)
+  if (typeof value === 'boolean') return value ? '是' : '否'
+  if (value && column.endsWith('_at')) return localTime(String(value))
+  if (column === 'dataSourceMode') return value === 'integrated' ? '本地工资数据' : '工资表 Excel'
+  const isAmount = /^\w+$/.test(column) ? AMOUNT_COLUMNS.test(column) : !isCountField(column)
+  const isInCents = typeof value === 'number' && value === roundMoney(value)
+  return isAmount && isInCents ? value.toFixed(2) : String(value ?? '')
+}
