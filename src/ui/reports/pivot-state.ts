@@ -14,6 +14,7 @@ import {
   useDeed,
   useLatestRead,
 } from '../kit/index.ts'
+import { watchSyncChanges } from '../sync/index.ts'
 
 /** The saved pivot tables, the one being edited and its result; it lives as long as the page. */
 export function usePivot(sourceWorksheetId?: string) {
@@ -24,6 +25,8 @@ export function usePivot(sourceWorksheetId?: string) {
   const result = shallowRef<PivotResult>()
   const openings = latestOnly()
   const runs = useLatestRead()
+
+  watchSyncChanges(() => true, followSync, console.warn)
 
   async function list() {
     isListing.value = true
@@ -71,6 +74,12 @@ export function usePivot(sourceWorksheetId?: string) {
       },
       fail: (error) => showError(error, '透视计算失败'),
     })
+  }
+
+  /** The lines being edited stay; a result on view is worked out again. */
+  async function followSync() {
+    await list()
+    if (result.value && config.value.values.length) await run()
   }
 
   const saving = useDeed('保存失败', async () => {
