@@ -1,16 +1,20 @@
-import { onBeforeUnmount, onMounted, type Ref } from 'vue'
+import { onBeforeUnmount, onMounted, type Ref, ref } from 'vue'
 import { fromBase64 } from '../../../shared/bytes.ts'
 import type { ViewSize } from '../../../shared/portal/views.ts'
 import { salaryApi } from '../../bridge.ts'
 import { sleep } from '../scripts/common/waiting.ts'
 
-/** Keeps a view as large as the area, and paints its pictures for as long as that is in sight. */
+/**
+ * Keeps a view as large as the area, and paints its pictures for as long as that is in sight.
+ * Answers whether the first one has come.
+ */
 export function usePainting(
   viewId: number,
   scale: number,
   area: Readonly<Ref<HTMLElement | null>>,
   canvas: Readonly<Ref<HTMLCanvasElement | null>>,
 ) {
+  const hasPicture = ref(false)
   let size: ViewSize | undefined
   let resizing = Promise.resolve()
   let isPainting = false
@@ -54,6 +58,7 @@ export function usePainting(
       Object.assign(target, { width: image.width, height: image.height })
       target.style.width = `${image.width / scale}px`
       target.getContext('2d')?.drawImage(image, 0, 0)
+      hasPicture.value = true
     }
     image.close()
   }
@@ -63,4 +68,5 @@ export function usePainting(
     observer.disconnect()
     size = undefined
   })
+  return hasPicture
 }
