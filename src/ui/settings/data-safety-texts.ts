@@ -1,4 +1,4 @@
-import type { RecycleRestoreResult } from '../../shared/worksheets/recycle-bin.ts'
+import type { RecycleBinBatch, RecycleRestoreResult } from '../../shared/worksheets/recycle-bin.ts'
 import type { RetirementRevertPreview } from '../../shared/worksheets/retirement.ts'
 import type { MessageKind } from '../kit/index.ts'
 
@@ -11,12 +11,20 @@ const BATCH_KIND_LABELS = new Map([
   ['worksheet.delete-record', '删除记录'],
   ['monthly-payroll.delete-run', '删除工资报账'],
   ['monthly-payroll.detail-replace', '替换月度明细'],
+  ['history-salary.clear-all', '清空历史工资'],
+  ['schoolhire.delete-outputs', '删除校聘报账'],
   ['budget-xls.update', '预算导入更新'],
   [RETIREMENT_KIND, '人员转退休'],
 ])
 
 export function batchKindLabel(kind: string): string {
   return BATCH_KIND_LABELS.get(kind) ?? kind
+}
+
+export function batchTargetLabel({ kind, targetType, targetName }: RecycleBinBatch): string {
+  if (kind === 'system.wipe-all') return '主要业务数据'
+  if (kind === 'monthly-payroll.delete-run') return `报账记录 ${targetName}`
+  return targetName || targetType || '-'
 }
 
 export function restoreToast(result: Omit<RecycleRestoreResult, 'batchId'>): [MessageKind, string] {
