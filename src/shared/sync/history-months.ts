@@ -1,5 +1,7 @@
 /** A month of the salary history is right only as a whole, so it travels and is decided as a whole. */
 
+import { distinct } from '../lists.ts'
+import { SCHOOL_HIRE_CLOSE_BATCH_PREFIX } from '../payroll/school-hire-closes.ts'
 import { syncCanonicalJson } from './canonical-json.ts'
 import type { StoredValues } from './changes.ts'
 
@@ -82,9 +84,21 @@ export function chooseHistoryMonth(
   return outranks(incoming, local) || isUnknownHere ? incoming : undefined
 }
 
-/** A month that was closed counts more than one filled in from the portal or a file. */
+/**
+ * A month that was closed counts more than one filled in from the portal or a file. A school-hired
+ * close leaves its month marked as filled in too, but nothing could bring its rows back.
+ */
 function outranks(a: HistoryMonthSnapshot, b: HistoryMonthSnapshot): boolean {
-  return isSealedLocalMonth(a.period) && b.period?.snapshot_source === 'integrated'
+  return (
+    isSealedLocalMonth(a.period) &&
+    b.period?.snapshot_source === 'integrated' &&
+    schoolHireClosesOf(b).every((batchId) => schoolHireClosesOf(a).includes(batchId))
+  )
+}
+
+function schoolHireClosesOf({ records }: HistoryMonthSnapshot): string[] {
+  const batchIds = distinct(records.map(({ batch_id }) => String(batch_id)))
+  return batchIds.filter((batchId) => batchId.startsWith(SCHOOL_HIRE_CLOSE_BATCH_PREFIX))
 }
 
 /** A damaged text counts as it stands, or one such row would stop every sync. */

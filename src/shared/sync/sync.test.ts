@@ -121,6 +121,16 @@ test('a month wins by its clock, then by its seal; two closed ones are left to t
   assert.equal(chooseHistoryMonth(month('integrated', { q: 1 }), closed), closed)
 })
 
+test('a seal does not win over a school-hired close that it lacks', () => {
+  const records = [{ batch_id: 'schoolhire-close:2025-02:v1' }]
+  const hired = { ...month('integrated', { q: 1 }), records }
+  const closed = month('local', { p: 1 }, { 实发合计: 1 })
+  assert.equal(chooseHistoryMonth(closed, hired), undefined)
+  assert.equal(chooseHistoryMonth(hired, closed), undefined)
+  const withBoth = { ...closed, records: [...closed.records, ...records] }
+  assert.equal(chooseHistoryMonth(hired, withBoth), withBoth)
+})
+
 test('two months differ person by person, and a total is never a part of the sum', () => {
   const { differences, localActualPay, peerActualPay } = buildHistoryMonthDiff(
     month('local', {}, { 实发合计: '1,200.10' }, { 实发合计: ' ', 实发工资: 0.2 }),
