@@ -77,6 +77,16 @@ test('of a school-hired month saved on both PCs, the emptied one makes room', as
   }
 })
 
+test('a month that was emptied before anybody knew of its rival gives way only when asked twice', async () => {
+  for (const pc of [p, q]) await saveLedger(pc, '2024-12')
+  await emptyLedger(q, '2024-12')
+  await sync(p)
+  assert.match((await sync(q)).warnings[0], /本机清空了2024年12月的校聘工资/)
+  assert.equal((await ledgerOf(q, '2024-12')).rows.length, 0)
+  assert.deepEqual((await sync(q)).warnings, [])
+  assert.equal((await ledgerOf(q, '2024-12')).rows.length, 2)
+})
+
 test('a school-hired month is closed from the other PC’s package, and that close can prevail', async () => {
   await saveLedger(q, '2025-02')
   await generatePackage(q, '2025-02')

@@ -104,7 +104,7 @@ async function isTimeToRun(reason: Reason): Promise<boolean> {
 
 async function runAndReport(reason: Reason) {
   lastAttemptMs = now().getTime()
-  const result = await startSyncRun()
+  const result = await startSyncRun('automatic')
   const { receivedChanges, sentChanges, conflicts, failedPackages, warnings, message } = result
   const done = reason === 'startup' ? '自动同步完成（启动）' : '自动同步完成（定时）'
   writeLog('info', 'auto-sync', `${done}：${message}`)

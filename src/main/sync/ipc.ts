@@ -16,7 +16,7 @@ export function registerUnifiedSyncIpc() {
   handle(requests.createUnifiedSyncInitialPackage, createInitialSyncPackage)
   handle(requests.importUnifiedSyncInitialPackage, importInitialSyncPackage)
   handle(requests.chooseUnifiedSyncMedia, () => chooseSyncMediaFolder().then(status))
-  handle(requests.runUnifiedSync, startSyncRun)
+  handle(requests.runUnifiedSync, () => startSyncRun('manual'))
   handle(requests.getAutoSyncSettings, () => getDatabase().then(readAutoSyncSettings))
   handle(requests.setAutoSyncSettings, (changes) =>
     transact((db) => saveAutoSyncSettings(db, changes)),

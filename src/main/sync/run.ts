@@ -35,21 +35,23 @@ import { loadPairingKey } from './pairing/key.ts'
 import { ensureSelfSyncNode, readLocalSyncIdentity, requirePeerSyncNode } from './pairing/nodes.ts'
 import { readUnifiedSyncStatus } from './status.ts'
 
+type Trigger = 'manual' | 'automatic'
+
 let inFlight: Promise<UnifiedSyncRunResult> | undefined
 
 /** Whoever calls while a run is under way gets the result of that one. */
-export async function startSyncRun(): Promise<UnifiedSyncRunResult> {
+export async function startSyncRun(trigger: Trigger): Promise<UnifiedSyncRunResult> {
   if (isSyncRebuildRequiredByRestore())
     throw new Error(
       '本机恢复过旧备份，必须先在两台电脑上重建首次同步，并人工选择数据完整的一端作为基准端',
     )
-  inFlight ??= runSyncOperation('同步数据', performSyncRun).finally(() => {
+  inFlight ??= runSyncOperation('同步数据', () => performSyncRun(trigger)).finally(() => {
     inFlight = undefined
   })
   return inFlight
 }
 
-async function performSyncRun(): Promise<UnifiedSyncRunResult> {
+async function performSyncRun(trigger: Trigger): Promise<UnifiedSyncRunResult> {
   const runId = await transact((db) =>
     insertRow(db, 'sync_runs', { started_at: now().toISOString(), status: 'running', message: '' }),
   )
@@ -57,7 +59,8 @@ async function performSyncRun(): Promise<UnifiedSyncRunResult> {
     transact((db) =>
       updateRow(db, 'sync_runs', runId, { ...row, finished_at: now().toISOString() }),
     )
-  const counts = await exchangePackages().catch(async (error) => {
+  const manualRunId = trigger === 'manual' ? runId : undefined
+  const counts = await exchangePackages(manualRunId).catch(async (error) => {
     await finish({ status: 'failed', message: messageOf(error) })
     throw error
   })
@@ -75,7 +78,7 @@ async function performSyncRun(): Promise<UnifiedSyncRunResult> {
   return { ...counts, message, status: await transact(readUnifiedSyncStatus) }
 }
 
-async function exchangePackages(): Promise<SyncRunCounts> {
+async function exchangePackages(manualRunId?: number): Promise<SyncRunCounts> {
   const db = await getDatabase()
   if (!(await transact(readUnifiedSyncStatus)).paired)
     throw new Error('尚未完成两端配对，请先在同步窗口完成配对')
@@ -95,7 +98,7 @@ async function exchangePackages(): Promise<SyncRunCounts> {
     warnings,
   }
   const key = await loadPairingKey(ensureSelfSyncNode(db))
-  const ferry: Ferry = { db, folder, key, tables: readRecordTables(db) }
+  const ferry: Ferry = { db, folder, key, tables: readRecordTables(db), manualRunId }
   for (const file of await listPackageFiles(folder))
     await receiveFile(ferry, file, counts).catch((error) => {
       counts.failedPackages++
@@ -142,7 +145,7 @@ async function openPeerPackage({ db, key }: Ferry, file: string) {
 
 /** False when the package has to wait for an earlier one. */
 async function applyPayload(
-  { tables }: Ferry,
+  { tables, manualRunId }: Ferry,
   payload: SyncPayload,
   senderNodeId: string,
   counts: SyncRunCounts,
@@ -155,7 +158,7 @@ async function applyPayload(
   }
   if (payload?.kind !== 'incremental') throw new Error('同步包载荷类型无效')
   const { applied, skipped, conflicts } = await transact((db) =>
-    applyIncrementalSyncPayload(db, payload, tables, senderNodeId),
+    applyIncrementalSyncPayload(db, payload, tables, senderNodeId, manualRunId),
   )
   counts.receivedChanges += applied
   counts.skippedChanges += skipped

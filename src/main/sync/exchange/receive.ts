@@ -38,6 +38,7 @@ export function applyIncrementalSyncPayload(
   payload: IncrementalPayload,
   tables: RecordTables,
   senderNodeId: string,
+  manualRunId?: number,
 ): ApplyResult {
   for (const sequence of payload.voidedSequences ?? [])
     if (Number.isInteger(sequence) && sequence > 0)
@@ -52,7 +53,7 @@ export function applyIncrementalSyncPayload(
     if (isHistoryMonthChange(change)) months.push(change)
     else records.push(checkedChange(change as RecordChange, tables))
   removeRevertedBatches(db, records)
-  removeEmptiedRivalVersions(db, records)
+  removeEmptiedRivalVersions(db, records, manualRunId)
 
   const writer = new RecordWriter(db, tables)
   const outcomes = withoutCapture(db, () => [

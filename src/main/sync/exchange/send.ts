@@ -26,6 +26,8 @@ export interface Ferry {
   folder: string
   key: Buffer
   tables: RecordTables
+  /** Absent in an automatic run, whose warnings nobody may read. */
+  manualRunId?: number
 }
 
 interface JournalRow extends Omit<SyncChange, 'contentHash' | 'payload'> {
