@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
@@ -8,6 +8,7 @@ import { storeSealedMonths } from '../../../../tests/support/history.ts'
 import { inventSchool, storeSchool } from '../../../../tests/support/school.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { insertRow } from '../../app/database/index.ts'
+import { dataOutputPath } from '../../app/instance/index.ts'
 import { saveMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { readExternalWorkbook } from '../../workbooks/index.ts'
 import { revertLastLoggedBatch } from './logged-updates.ts'
@@ -79,6 +80,17 @@ test('a brief is compared, written as ticked with totals and code, and taken bac
   assert.throws(() => revertLastLoggedBatch(db, 'salary-brief'), {
     message: '没有可撤销的调资写入',
   })
+})
+
+test('a list that cannot be exported does not hide the codes that were written', async (t) => {
+  useMode('salary-workbook')
+  const filePath = briefOf([1001, '王文华', 2100, 1500, 600, 900])
+  const outputFolder = dataOutputPath()
+  rmSync(outputFolder, { recursive: true, force: true })
+  writeFileSync(outputFolder, '')
+  t.after(() => rmSync(outputFolder))
+  await assert.rejects(applySalaryBriefChanges({ filePath }), /已把 1 人.*差异清单没有导出/)
+  assert.equal(revertLastLoggedBatch(db, 'salary-brief').restoredRows, 1)
 })
 
 test('nobody gets the amounts of a brief row that may be somebody else', async () => {

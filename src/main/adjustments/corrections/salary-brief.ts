@@ -15,6 +15,7 @@ import {
 } from '../../../shared/adjustments/corrections/salary-brief.ts'
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { roundCents } from '../../../shared/money.ts'
+import { messageOf } from '../../../shared/text.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { cellValue, readExternalWorkbook } from '../../workbooks/index.ts'
@@ -62,7 +63,10 @@ export async function applySalaryBriefChanges(
   const exportPath = await exportSalaryBriefDifferences(
     checked.filePath,
     ticked.length ? ticked : changes,
-  )
+  ).catch((cause) => {
+    if (!codesToSave) throw cause
+    throw new Error(`${codes[0]}；但差异清单没有导出：${messageOf(cause)}`, { cause })
+  })
   const messages = [
     `当前是工资表模式，本地在职工资未改动。差异清单已导出：${exportPath}`,
     ...codes,
