@@ -71,7 +71,7 @@ export function choosePayrollBatchRowsForValue(
   if (paying.length === 1)
     return chosen(`沿用该字段已有批次${hasBatches ? ` ${batchCodeOfRow(paying[0])}` : ''}`, paying)
 
-  const target = rows.find((row) => isSameBatch(row.工资批次编码, '001')) ?? rows[0]
+  const target = rows.find(isInFirstBatch) ?? rows[0]
   if (!target) return { ok: false, reason: '在职工资没有可写入行' }
   const reason = hasBatches ? `写入批次 ${batchCodeOfRow(target) || '当前行'}` : '写入当前行'
   return chosen(reason, [target])
@@ -79,6 +79,10 @@ export function choosePayrollBatchRowsForValue(
 
 export function isSameBatch(a: unknown, b: unknown): boolean {
   return normalizeCodeKey(a) === normalizeCodeKey(b)
+}
+
+export function isInFirstBatch(row: Readonly<Record<string, unknown>>): boolean {
+  return isSameBatch(row.工资批次编码, '001')
 }
 
 /** The recomputed totals are among them. */

@@ -1,5 +1,6 @@
 import { isRecord } from '../json.ts'
 import { roundCents } from '../money.ts'
+import { formatPeriodZh } from '../periods.ts'
 import { toTrimmedText } from '../text.ts'
 import { syncCanonicalJson } from './canonical-json.ts'
 import {
@@ -45,7 +46,7 @@ export function buildHistoryMonthDiff(
   const [localPeople, peerPeople] = [local, peer].map(indexRecords)
   const people = new Set([...localPeople.keys(), ...peerPeople.keys()])
   return {
-    label: `${local.key.year}年${local.key.month}月`,
+    label: formatPeriodZh(local.key),
     localCount: local.records.length,
     peerCount: peer.records.length,
     localDeleted: !local.period,
@@ -58,7 +59,7 @@ export function buildHistoryMonthDiff(
         ['人员明细行数', local.records.length, peer.records.length],
       ]),
       ...[...people].flatMap((key) => comparePerson(localPeople.get(key), peerPeople.get(key))),
-      ...comparePeriods(local, peer),
+      ...comparePeriodRows(local, peer),
     ],
   }
 }
@@ -106,7 +107,7 @@ function fieldsOf(record?: Content): Content {
   }
 }
 
-function comparePeriods(local: HistoryMonthSnapshot, peer: HistoryMonthSnapshot) {
+function comparePeriodRows(local: HistoryMonthSnapshot, peer: HistoryMonthSnapshot) {
   if (!local.period || !peer.period) return []
   const [ours, theirs] = [local.period, peer.period].map(historyRowContent)
   return differing(

@@ -129,10 +129,8 @@ export function chunksOf({ baselineChunks, baseline }: BaselinePayload): Baselin
   return baseline ? [baseline] : []
 }
 
-/** `number` counts from 1 when the name is taken. */
-export function syncPackageFileName(time: Date, number = 0): string {
-  const stamp = localTimestamp(time)
-  return `数据包-${stamp.slice(0, 8)}-${stamp.slice(8)}${number ? `-${number}` : ''}.zip`
+export function syncPackageFileName(time: Date): string {
+  return `数据包-${localTimestamp(time, '-')}.zip`
 }
 
 /** Earlier versions wrote `.qhxcpkg` files. */

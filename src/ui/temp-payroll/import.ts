@@ -1,7 +1,7 @@
 import { h } from 'vue'
 import type { TemporaryImportPreview } from '../../shared/temp-payroll/import.ts'
 import { salaryApi } from '../bridge.ts'
-import { callExclusively, confirmDeed, showError, showNotice, showToast } from '../kit/index.ts'
+import { callExclusively, confirmDeed, showNotice, showToast } from '../kit/index.ts'
 import type { Editor } from './editor.ts'
 import ImportPreviewText from './ImportPreviewText.vue'
 import type { Ledger } from './ledger.ts'
@@ -9,11 +9,11 @@ import type { Ledger } from './ledger.ts'
 export async function importLedgerWorkbook(ledger: Ledger, editor: Editor) {
   const period = ledger.view.value?.period
   const isSameMonth = () => ledger.view.value?.period === period
-  const path = await whileImporting(ledger, '选择校聘工资表失败', chooseWorkbook)
+  const path = await ledger.whileBusy('importing', '选择校聘工资表失败', chooseWorkbook)
   if (!path || !isSameMonth() || !ledger.props.active || !ledger.isEditableNow.value) return
   if (!(await editor.confirmLeave('导入新工资表'))) return
 
-  const isStored = await whileImporting(ledger, '校聘工资导入失败', async () => {
+  const isStored = await ledger.whileBusy('importing', '校聘工资导入失败', async () => {
     const preview = await salaryApi.previewTemporaryPayrollImport(path)
     if (!(await confirmPreview(preview))) return false
     if (!isSameMonth() || editor.hasUnsavedChanges.value || ledger.notices.hasUpdate)
@@ -35,22 +35,6 @@ export async function importLedgerWorkbook(ledger: Ledger, editor: Editor) {
   })
   if (isStored) ledger.announceChange()
   else if (ledger.notices.hasUpdate) await ledger.loadLedger()
-}
-
-async function whileImporting<Result>(
-  { activity }: Ledger,
-  failure: string,
-  work: () => Promise<Result>,
-) {
-  activity.value = 'importing'
-  try {
-    return await work()
-  } catch (error) {
-    showError(error, failure)
-    return undefined
-  } finally {
-    activity.value = undefined
-  }
 }
 
 async function chooseWorkbook() {

@@ -106,16 +106,15 @@ export function useLedger(props: PageProps, onChanged: () => void) {
     }
   }
 
-  /** One thing at a time. Answers whether `work` was done; a failure is shown. */
-  async function whileBusy(kind: Activity, fallback: string, work: () => Promise<void>) {
-    if (activity.value) return false
+  /** One thing at a time. Answers nothing when `work` was not done; a failure is shown. */
+  async function whileBusy<Result>(kind: Activity, fallback: string, work: () => Promise<Result>) {
+    if (activity.value) return undefined
     activity.value = kind
     try {
-      await work()
-      return true
+      return await work()
     } catch (error) {
       showError(error, fallback)
-      return false
+      return undefined
     } finally {
       activity.value = undefined
     }

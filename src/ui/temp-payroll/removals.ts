@@ -1,7 +1,7 @@
 import { sixDigitMonth } from '../../shared/periods.ts'
 import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
 import { salaryApi } from '../bridge.ts'
-import { callExclusively, confirmDeed, showError, showToast } from '../kit/index.ts'
+import { callExclusively, confirmDeed, showToast } from '../kit/index.ts'
 import type { Ledger } from './ledger.ts'
 import type { LedgerEntry } from './table.ts'
 
@@ -47,15 +47,11 @@ export async function removeLedgerRecords(
   })
   if (!isConfirmed) return
 
-  ledger.activity.value = 'saving'
-  try {
+  const isRemoved = await ledger.whileBusy('saving', '移除校聘工资失败', async () => {
     await callExclusively(salaryApi.deleteTemporaryPayrollRecords, { months })
     await ledger.loadLedger()
     showToast('success', '已移除，旧版本保留。')
-  } catch (error) {
-    return showError(error, '移除校聘工资失败')
-  } finally {
-    ledger.activity.value = undefined
-  }
-  ledger.announceChange()
+    return true
+  })
+  if (isRemoved) ledger.announceChange()
 }

@@ -71,6 +71,7 @@ export function useTaxCheck(ledger: Ledger, editor: Editor, onOutputCreated: () 
       await callExclusively(salaryApi.generateTemporaryPayrollAccounting, confirmation)
       close()
       await ledger.loadLedger()
+      return true
     })
     if (!isDone) return
     ledger.announceChange()

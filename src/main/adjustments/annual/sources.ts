@@ -15,14 +15,13 @@ import { isIdCard, normalizeIdCardKey } from '../../../shared/identity.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import {
   cellNumber,
+  type Grid,
   readAmount,
   readFirstSheet,
   readWorkbookForParsing,
   sheetToRowArrays,
 } from '../../payroll/sources/index.ts'
 import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
-
-type Grid = ReturnType<typeof sheetToRowArrays>
 
 interface SalaryColumns {
   firstRow: number

@@ -24,6 +24,7 @@ import { dataOutputFilePath } from '../../app/instance/index.ts'
 import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { currentHistoryUnitKey } from '../../payroll/history/index.ts'
+import { outdateRunsAndBackpayFiles } from '../../payroll/runs/index.ts'
 import { snapshotPayrollWriteBackState } from '../../payroll/write-back/index.ts'
 import { buildWorkbook, saveWorkbook } from '../../workbooks/index.ts'
 import { insertOperationBatch, logRecordSnapshots } from '../../worksheets/operations/index.ts'
@@ -36,7 +37,6 @@ import {
   writeVerifiedOutputFiles,
 } from '../reviewed-files.ts'
 import { type AssessmentBasis, loadAssessmentBasis } from './basis.ts'
-import { outdateRunsAndBackpayFiles } from './final-results.ts'
 import { inspectInsuranceAssessmentFile } from './inspect.ts'
 import {
   assertAssessmentFilesUnchanged,

@@ -12,7 +12,10 @@ import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact, updateRow } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
-import { collectFinalDeductionResults } from '../../payroll/runs/index.ts'
+import {
+  collectFinalDeductionResults,
+  outdateRunsAndBackpayFiles,
+} from '../../payroll/runs/index.ts'
 import { snapshotPayrollWriteBackState } from '../../payroll/write-back/index.ts'
 import { insertOperationBatch, logRecordSnapshots } from '../../worksheets/operations/index.ts'
 
@@ -55,17 +58,6 @@ export async function updateFinalDeductionResultStatus(
     outdateRunsAndBackpayFiles(db, period)
     return result
   })
-}
-
-/** The next generation builds the back-pay file anew. A reason replaces an earlier one. */
-export function outdateRunsAndBackpayFiles(db: Connection, period: Period, reason?: string) {
-  db.run(
-    `
-    UPDATE monthly_payroll_runs
-    SET is_outdated = 1, outdated_reason = COALESCE(?, outdated_reason), payroll_backpay_path = NULL
-    WHERE year = ? AND month = ? AND archived_at IS NULL`,
-    [reason ?? null, period.year, period.month],
-  )
 }
 
 function collectOfUnit(db: Connection) {

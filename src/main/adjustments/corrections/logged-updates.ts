@@ -4,7 +4,7 @@ import type {
   RevertLastBatchResult,
   StoredRow,
 } from '../../../shared/adjustments/corrections/changes.ts'
-import { isRecord } from '../../../shared/json.ts'
+import { parseJsonRecord } from '../../../shared/json.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
@@ -160,10 +160,5 @@ function writeRow(db: Connection, { worksheetName, row, after }: LoggedWorksheet
 }
 
 function parseBatchLogJson(text: string | null): Values {
-  try {
-    const value = JSON.parse(text ?? '')
-    return isRecord(value) ? (value as Values) : {}
-  } catch {
-    return {}
-  }
+  return (parseJsonRecord(text) ?? {}) as Values
 }

@@ -5,7 +5,7 @@ import {
   scheduleFinalDeductionsIntoBackpaySheet,
 } from '../../../shared/payroll/final-deductions.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
-import { payrollPeriodKey } from '../../../shared/periods.ts'
+import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
 
 /** The final deductions in all runs of the unit, outdated and closed ones included. */
@@ -22,6 +22,17 @@ export function collectFinalDeductionResults(
     [unitFullName],
   )
   return { rows, items: listFinalDeductionItems(rows) }
+}
+
+/** The next generation builds the back-pay file anew. A reason replaces an earlier one. */
+export function outdateRunsAndBackpayFiles(db: Connection, period: Period, reason?: string) {
+  db.run(
+    `
+    UPDATE monthly_payroll_runs
+    SET is_outdated = 1, outdated_reason = COALESCE(?, outdated_reason), payroll_backpay_path = NULL
+    WHERE year = ? AND month = ? AND archived_at IS NULL`,
+    [reason ?? null, period.year, period.month],
+  )
 }
 
 /**

@@ -1,5 +1,6 @@
 export {
   collectFinalDeductionResults,
+  outdateRunsAndBackpayFiles,
   rescheduleFinalDeductionsForRun,
 } from './final-deductions.ts'
 export { fingerprintReportSheets } from './fingerprints.ts'

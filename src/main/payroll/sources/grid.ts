@@ -75,15 +75,20 @@ export function readAmount(sheet: WorkbookSheet, row: number, column: number): n
 }
 
 export function assertCellHasResult(sheet: WorkbookSheet, row: number, column: number) {
-  const failed = sheet.failedCells.find(
-    (cell) => cell.row + sheet.firstRow === row && cell.column + sheet.firstColumn === column,
-  )
+  const failed = findFailedCell(sheet, row, column)
   if (!failed) return
   const cell = `工作表“${sheet.name}”的 ${columnLetter(column)}${row + 1} 单元格`
   throw new Error(
     failed.error
       ? `${cell}是公式错误 ${failed.error}，读不出金额。请在 Excel 中改正并保存后重试`
       : `${cell}的公式没有保存计算结果，读不出金额。请用 Excel 打开并重新保存后重试`,
+  )
+}
+
+/** A formula that gave an error, or was saved without its result. */
+export function findFailedCell(sheet: WorkbookSheet, row: number, column: number) {
+  return sheet.failedCells.find(
+    (cell) => cell.row + sheet.firstRow === row && cell.column + sheet.firstColumn === column,
   )
 }
 

@@ -2,7 +2,12 @@ import {
   parseFinalReportSnapshot,
   scheduleFinalDeductionsIntoBackpaySheet,
 } from '../../../shared/payroll/final-deductions.ts'
-import { type Period, parsePeriodParts, payrollPeriodKey } from '../../../shared/periods.ts'
+import {
+  isMonthKey,
+  type Period,
+  parsePeriodParts,
+  payrollPeriodKey,
+} from '../../../shared/periods.ts'
 import { syncCanonicalJson } from '../../../shared/sync/canonical-json.ts'
 import type { RecordIdentity } from '../../../shared/sync/changes.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
@@ -100,8 +105,7 @@ export class PayrollRunSyncInvalidator {
     const results = parseFinalReportSnapshot(run?.snapshot ?? null)?.insuranceFinalResults ?? []
     for (const { executionMonth } of results) {
       if (!run?.unit) throw new Error('最终补扣记录缺少单位，无法确认受影响报表')
-      const [, year, month] = /^(\d{4})-(\d\d)$/.exec(executionMonth) ?? []
-      if (!parsePeriodParts(year, month))
+      if (!isMonthKey(executionMonth))
         throw new Error('最终补扣记录缺少有效执行期，无法确认受影响报表')
       this.#insurancePeriods.getOrInsert(run.unit, new Set()).add(executionMonth)
     }

@@ -7,7 +7,7 @@ import { isSyncPackageFileName, syncPackageFileName } from '../../../shared/sync
 import { now } from '../../app/clock.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { shell } from '../../app/environment.ts'
-import { replaceFile } from '../../app/files.ts'
+import { firstFreePath, replaceFile } from '../../app/files.ts'
 import { getSetting, setSetting } from '../../app/settings/index.ts'
 import { ensureSelfSyncNode, readLocalSyncIdentity } from '../pairing/nodes.ts'
 import { assertPackageSize } from './sync-package.ts'
@@ -58,28 +58,21 @@ export async function listPackageFiles(folder: string): Promise<string[]> {
   return names.sort().map((name) => path.join(folder, name))
 }
 
-/** Answers the path it was given. */
+/** Answers the path of the new file. */
 export function writeSyncPackageFile(folder: string, bytes: Buffer): string {
   assertPackageSize(bytes.length)
-  const time = now()
-  for (let number = 0; ; number++) {
-    const filePath = path.join(folder, syncPackageFileName(time, number))
-    if (existsSync(filePath)) continue
-    replaceFile(filePath, bytes)
-    return filePath
-  }
+  const filePath = firstFreePath(folder, syncPackageFileName(now()), (number) => `-${number - 1}`)
+  replaceFile(filePath, bytes)
+  return filePath
 }
 
 /** Answers the end of the warning that tells of it; empty when the file has to stay. */
 export async function moveToRejectedFolder(filePath: string): Promise<string> {
-  const { dir, name, ext } = path.parse(filePath)
-  const folder = path.join(dir, REJECTED_FOLDER_NAME)
-  const place = (number: number) => path.join(folder, `${name}${number ? `(${number})` : ''}${ext}`)
-  let number = 0
-  while (number <= 999 && existsSync(place(number))) number++
+  const folder = path.join(path.dirname(filePath), REJECTED_FOLDER_NAME)
+  const place = firstFreePath(folder, path.basename(filePath), (number) => `(${number - 1})`)
   try {
     await mkdir(folder, { recursive: true })
-    await rename(filePath, place(number <= 999 ? number : now().getTime()))
+    await rename(filePath, place)
     return '，已移入「已拒收」'
   } catch {
     return ''

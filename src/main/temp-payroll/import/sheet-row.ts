@@ -21,7 +21,7 @@ import {
 import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
 import { parseYearMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
-import { amountCell, cellNumber, type Grid } from '../../payroll/sources/index.ts'
+import { amountCell, cellNumber, findFailedCell, type Grid } from '../../payroll/sources/index.ts'
 import { hasLostDigits, type WorkbookSheet } from '../../workbooks/index.ts'
 import type { SheetLayout } from './header.ts'
 
@@ -161,10 +161,7 @@ export class SheetLine {
   }
 
   #hasResult(column: number, name: string): boolean {
-    const { failedCells, firstRow, firstColumn } = this.#sheet
-    const failed = failedCells.find(
-      (cell) => cell.row + firstRow === this.#row && cell.column + firstColumn === column,
-    )
+    const failed = findFailedCell(this.#sheet, this.#row, column)
     if (!failed) return true
     const fault = failed.error ? `是公式错误 ${failed.error}` : '的公式没有保存计算结果'
     this.report('invalid-amount', `${name} ${fault}，读不出金额；请在 Excel 中改正并重新保存`)

@@ -5,6 +5,7 @@ import { digestOfFile } from '../../app/digests.ts'
 import { importFolderPath } from '../../app/instance/index.ts'
 import { detectMonthlyPayrollSourceKind } from '../../import-folder/index.ts'
 import {
+  findFailedCell,
   findHeaderColumn,
   findHeaderRowContainingAll,
   readWorkbookForParsing,
@@ -49,11 +50,8 @@ export async function validateTemporaryPayrollTaxFile(path: string) {
   const column = findHeaderColumn(grid[headerRow], ['应补（退）税额', '本期应补（退）税额'])
   if (column < 0) throw new Error('个税文件缺少本期应补（退）税额，不使用累计税额代替')
 
-  const failedRows = sheet.failedCells
-    .filter((cell) => cell.column + sheet.firstColumn === column)
-    .map((cell) => cell.row + sheet.firstRow)
   for (let row = headerRow + 1; row < grid.length; row++) {
-    if (failedRows.includes(row))
+    if (findFailedCell(sheet, row, column))
       throw new Error(`个税文件第${row + 1}行税额公式错误或缺少计算结果，请在Excel中核查后重新保存`)
     const text = toTrimmedText(grid[row][column]).replaceAll(',', '')
     if (text && !(/^-?\d+(\.\d+)?$/.test(text) && Math.abs(Number(text)) <= LARGEST_AMOUNT))

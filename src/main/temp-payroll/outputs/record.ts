@@ -12,7 +12,7 @@ import { now } from '../../app/clock.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'
 import { replaceFile } from '../../app/files.ts'
-import { ensureDataOutputDir, uniqueDataOutputPath } from '../../app/instance/index.ts'
+import { dataOutputFilePath } from '../../app/instance/index.ts'
 import { getTemporaryPayrollVersion } from '../ledger/index.ts'
 import { assertOutputUsesCurrentVersion, type LoadedOutput } from './load.ts'
 
@@ -85,8 +85,7 @@ export function outputNameEnding({
 }
 
 export function writeDataOutputFile(name: string, bytes: Uint8Array): string {
-  ensureDataOutputDir()
-  const path = uniqueDataOutputPath(name)
+  const path = dataOutputFilePath(name)
   replaceFile(path, bytes)
   return path
 }

@@ -8,6 +8,7 @@ import {
   type ActiveSalaryFieldChange,
   type ActiveSalaryState,
   choosePayrollBatchRowsForValue,
+  isInFirstBatch,
   isSameBatch,
 } from '../active-changes.ts'
 import { groupNewestBatchRows } from './people.ts'
@@ -146,7 +147,7 @@ function offerBatches(rows: readonly SalaryRow[], fieldName: string) {
       batchCode: codeOf(row),
       currentValue: roundMoney(parseNumberLoose(row[fieldName])),
     })),
-    defaultBatchCode: codeOf(rows.find((row) => isSameBatch(row.工资批次编码, '001')) ?? rows[0]),
+    defaultBatchCode: codeOf(rows.find(isInFirstBatch) ?? rows[0]),
     batchRows: rows.map((row) => ({ batchCode: codeOf(row), rowId: row.id })),
   }
 }

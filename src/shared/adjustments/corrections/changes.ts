@@ -1,6 +1,7 @@
 /** What the three correcting tools share: they compare, the user ticks, they write. */
 
-import { normalizeCodeKey, normalizeIdCardKey } from '../../identity.ts'
+import { normalizeIdCardKey } from '../../identity.ts'
+import { isInFirstBatch } from '../active-changes.ts'
 
 /** A worksheet's row under its column names. */
 export type StoredRow = { id: number } & Record<string, string | number | null>
@@ -62,9 +63,5 @@ export function groupByIdCard<Row extends Record<string, unknown>>(
 
 /** The rows of 在职工资 in batch 001, by person. */
 export function groupFirstBatch(rows: readonly StoredRow[]) {
-  const firstBatch = normalizeCodeKey('001')
-  return groupByIdCard(
-    rows.filter((row) => normalizeCodeKey(row.工资批次编码) === firstBatch),
-    '证件号码',
-  )
+  return groupByIdCard(rows.filter(isInFirstBatch), '证件号码')
 }
