@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { parseJsonRecord } from '../shared/json.ts'
-import { startFirstBrowser } from './find-browser.ts'
+import { EVERY_BROWSER, startFirstBrowser } from './find-browser.ts'
 import { TRUE_SIZE_SWITCH } from './printing/true-size.ts'
 
 const longestStartMs = 60_000
@@ -29,15 +29,13 @@ export interface BrowserWindowOptions {
 export async function openBrowserWindow(options: BrowserWindowOptions): Promise<Page> {
   const { title, profileFolder, width, height, isVisible, switches = [] } = options
   await prepareProfile(profileFolder)
-  const isRoot = process.getuid?.() === 0
   const context = await launch(profileFolder, {
+    ...EVERY_BROWSER,
     headless: !isVisible,
     viewport: isVisible ? null : { width, height },
     locale: 'zh-CN',
     serviceWorkers: 'block',
     acceptDownloads: !options.refusesDownloads,
-    // The browser does not start with its sandbox as root.
-    chromiumSandbox: !isRoot,
     ignoreDefaultArgs: ['--enable-automation'],
     args: [
       `--app=data:text/html;charset=utf-8,${encodeURIComponent(`<title>${title}</title>`)}`,
@@ -45,13 +43,10 @@ export async function openBrowserWindow(options: BrowserWindowOptions): Promise<
       '--lang=zh-CN',
       '--hide-crash-restore-bubble',
       TRUE_SIZE_SWITCH,
-      // Without it, an English bar about that sandbox takes the top of every window and box.
-      ...(isRoot ? ['--test-type'] : []),
+      // Without it, an English bar about the missing sandbox takes the top of every window and box.
+      ...(EVERY_BROWSER.chromiumSandbox ? [] : ['--test-type']),
       ...switches,
     ],
-    handleSIGHUP: false,
-    handleSIGINT: false,
-    handleSIGTERM: false,
   })
   return context.pages()[0] ?? context.waitForEvent('page')
 }

@@ -11,6 +11,15 @@ const linuxBrowsers = ['chromium', 'chromium-browser', 'google-chrome', 'microso
 /** The pages use nothing newer. */
 export const OLDEST_BROWSER_VERSION = 120
 
+export const EVERY_BROWSER = {
+  // The browser does not start with its sandbox as root.
+  chromiumSandbox: process.getuid?.() !== 0,
+  // The program closes its browsers itself, once it has put its affairs in order.
+  handleSIGHUP: false,
+  handleSIGINT: false,
+  handleSIGTERM: false,
+}
+
 interface StartedBrowser {
   version(): string
   close(): Promise<void>

@@ -1,6 +1,6 @@
 import { pathToFileURL } from 'node:url'
 import type { Browser, BrowserContext, Page } from 'playwright-core'
-import { startFirstBrowser } from '../find-browser.ts'
+import { EVERY_BROWSER, startFirstBrowser } from '../find-browser.ts'
 import { TRUE_SIZE_SWITCH } from './true-size.ts'
 import type { BrowserPage } from './types.ts'
 
@@ -59,17 +59,13 @@ async function launch(): Promise<Browser> {
   const { chromium } = await import('playwright-core')
   return startFirstBrowser((executablePath) =>
     chromium.launch({
+      ...EVERY_BROWSER,
       executablePath,
-      // The browser does not start with its sandbox as root.
-      chromiumSandbox: process.getuid?.() !== 0,
       args: [
         TRUE_SIZE_SWITCH,
         // Letters fitted to the screen's pixels would be measured wider than they print.
         '--font-render-hinting=none',
       ],
-      handleSIGHUP: false,
-      handleSIGINT: false,
-      handleSIGTERM: false,
     }),
   )
 }

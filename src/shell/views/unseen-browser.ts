@@ -1,5 +1,5 @@
 import type { Browser, BrowserContext } from 'playwright-core'
-import { startFirstBrowser } from '../find-browser.ts'
+import { EVERY_BROWSER, startFirstBrowser } from '../find-browser.ts'
 
 /**
  * A browser without a window that looks to a site like any other. It is led through a pipe and ends
@@ -11,8 +11,7 @@ export async function openUnseenBrowser(
 ): Promise<BrowserContext> {
   const { chromium } = await import('playwright-core')
   const browser = {
-    // The browser does not start with its sandbox as root.
-    chromiumSandbox: process.getuid?.() !== 0,
+    ...EVERY_BROWSER,
     ignoreDefaultArgs: ['--enable-automation', '--hide-scrollbars'],
     args: [
       '--lang=zh-CN',
@@ -21,9 +20,6 @@ export async function openUnseenBrowser(
       // A view's own scale alone gives a blurred picture.
       `--force-device-scale-factor=${scale}`,
     ],
-    handleSIGHUP: false,
-    handleSIGINT: false,
-    handleSIGTERM: false,
   }
   const pages = { viewport: null, serviceWorkers: 'block' } as const
   const started = await startFirstBrowser(async (executablePath) => {
