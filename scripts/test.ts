@@ -17,8 +17,9 @@ export async function run(files: readonly string[]) {
     if (checks.some((exitCode) => exitCode !== 0)) return 1
   }
   await preparePages()
-  // A failed test may leave its program running; it must not hold up the others.
-  const limits = ['--test-force-exit', '--test-timeout=120000']
+  // A failed test may leave its program running; it must not hold up the others. The time is for
+  // a test that hangs: on a crowded machine the longest sound one has needed over two minutes.
+  const limits = ['--test-force-exit', '--test-timeout=300000']
   return runNode('--test', ...limits, ...(files.length ? files : ['{src,tests}/**/*.test.ts']))
 }
 
