@@ -52,10 +52,9 @@ async function writeOfferAndPair(folder: string): Promise<string> {
   const offer = newOffer(self, key)
   const { syncPairId, receiverNodeId: peerNodeId } = offer
   const { nodeId } = self
-  const baseline = await transact(buildBaselinePayload)
-  const manifest = newManifest({ ...localSyncVersions(), syncPairId, nodeId }, peerNodeId, {})
-  const sealed = await writeSyncPackage({ manifest, payload: baseline.payload }, key)
-  const filePath = writeSyncPackageFile(folder, await writeInitialSyncPackage(offer, sealed))
+  const { sealing, ...baseline } = await sealBaseline(offer, key)
+  const bytes = await writeInitialSyncPackage(offer, await sealing)
+  const filePath = writeSyncPackageFile(folder, bytes)
   try {
     const keyRef = await storePairingKey(key, self)
     await transact((db) => {
@@ -69,6 +68,14 @@ async function writeOfferAndPair(folder: string): Promise<string> {
     throw error
   }
   return filePath
+}
+
+/** Lets go of the rows before the zipping begins: ten years of them fill half a gigabyte. */
+async function sealBaseline(offer: InitialSyncOffer, key: Buffer) {
+  const { syncPairId, authorityNodeId: nodeId, receiverNodeId } = offer
+  const { payload, ...baseline } = await transact(buildBaselinePayload)
+  const manifest = newManifest({ ...localSyncVersions(), syncPairId, nodeId }, receiverNodeId, {})
+  return { ...baseline, sealing: writeSyncPackage({ manifest, payload }, key) }
 }
 
 function newOffer(self: SyncNode, key: Buffer): InitialSyncOffer {
