@@ -4,8 +4,7 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { now, setNow } from '../../src/main/app/clock.ts'
-import { getDatabase, type SqlValue, transact } from '../../src/main/app/database/index.ts'
-import { runInTurn } from '../../src/main/app/database/turns.ts'
+import { getDatabase, run, type SqlValue, transact } from '../../src/main/app/database/index.ts'
 import { appInstance } from '../../src/main/app/instance/index.ts'
 import { startProgram } from '../../src/main/start/index.ts'
 import type { MainWindow, MainWindowOptions, RequestSender } from '../../src/shell/types.ts'
@@ -30,7 +29,7 @@ const test = new Peer(process, {
 
   async sql(text: string, parameters: SqlValue[]) {
     const db = await getDatabase()
-    const execute = () => runInTurn(db, text, () => db.all(text, parameters))
+    const execute = () => run(db, text, parameters)
     if (!/^\s*BEGIN\b/i.test(text)) return continueTransaction(execute)
     const begun = execute()
     const transaction = AsyncLocalStorage.snapshot()

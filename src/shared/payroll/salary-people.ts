@@ -79,19 +79,24 @@ export function listSalaryTablePeople(table: SalaryTable, batchCode?: string): S
 
 /** Of several rows of one person and batch only the newest counts. */
 export function groupCurrentRowsByPerson(rows: readonly SalaryRow[]): PersonRows[] {
-  const people = new Map<string, Map<string, SalaryRow>>()
+  const people = new Map<string, SalaryRow[]>()
   for (const row of rows) {
     const idCard = normalizeIdCardKey(row.证件号码)
-    if (!idCard) continue
-    const batches = people.get(idCard) ?? new Map<string, SalaryRow>()
-    const batchCode = batchCodeOfRow(row)
-    if (row.id > (batches.get(batchCode)?.id ?? -Infinity)) batches.set(batchCode, row)
-    people.set(idCard, batches)
+    const current = people.get(idCard)
+    if (current) keepNewestOfBatch(current, row)
+    else if (idCard) people.set(idCard, [row])
   }
-  return Array.from(people, ([idCard, batches]) => {
-    const rows = [...batches.values()]
-    return { idCard, name: toTrimmedText(pickMainBatchRow(rows).姓名), rows }
-  })
+  return Array.from(people, ([idCard, rows]) => ({
+    idCard,
+    name: toTrimmedText(pickMainBatchRow(rows).姓名),
+    rows,
+  }))
+}
+
+function keepNewestOfBatch(current: SalaryRow[], row: SalaryRow) {
+  const position = current.findIndex((other) => batchCodeOfRow(other) === batchCodeOfRow(row))
+  if (position < 0) current.push(row)
+  else if (row.id > current[position].id) current[position] = row
 }
 
 export function indexPeopleByName<Person extends { idCard: string; name: string }>(

@@ -153,7 +153,8 @@ export function totalsCalculator(worksheet: WorksheetDefinition) {
     const totals = computeSalaryTotals(worksheet.name, (field) =>
       fields.has(field) ? parseNumberLoose(changed[field] ?? row[field] ?? 0) : 0,
     )
-    return Object.fromEntries(Object.entries(totals).filter(([field]) => fields.has(field)))
+    for (const field in totals) if (!fields.has(field)) delete totals[field]
+    return totals
   }
 }
 
@@ -205,8 +206,8 @@ function assertOnlyCurrentRowsPlanned(planned: Map<number, Amounts>, people: Per
 }
 
 function updateOf(worksheetName: string, before: SalaryRow, values: Amounts): SalaryRowUpdate[] {
-  const changed = Object.entries(values).filter(
-    ([field, value]) => value !== parseNumberLoose(before[field]),
-  )
-  return changed.length ? [{ worksheetName, before, values: Object.fromEntries(changed) }] : []
+  const changed: Amounts = {}
+  for (const field in values)
+    if (values[field] !== parseNumberLoose(before[field])) changed[field] = values[field]
+  return Object.keys(changed).length ? [{ worksheetName, before, values: changed }] : []
 }

@@ -30,6 +30,17 @@ export class Connection {
     return this.#prepare(sql).all(...parameters.map(bound)) as Result[]
   }
 
+  /** Each row as the list of its values, which for many rows is much quicker than `all`. */
+  allValues<Result = SqlValue[]>(sql: string, parameters: readonly SqlValue[] = []): Result[] {
+    const statement = this.#prepare(sql)
+    statement.setReturnArrays(true)
+    try {
+      return statement.all(...parameters.map(bound)) as Result[]
+    } finally {
+      statement.setReturnArrays(false)
+    }
+  }
+
   get<Result = Row>(sql: string, parameters: readonly SqlValue[] = []): Result | undefined {
     return this.#prepare(sql).get(...parameters.map(bound)) as Result | undefined
   }

@@ -3,15 +3,14 @@ export { bootstrapCoreSchema } from './core-schema.ts'
 export { quoteIdentifier } from './identifiers.ts'
 export { type SchemaStep, useSchemaSteps } from './initialisation.ts'
 export {
-  client,
   closeDatabase,
   getDatabase,
   getDatabasePath,
   getDatabaseSync,
   transact,
 } from './open.ts'
-export { countRows, insertRow, updateRow } from './rows.ts'
-export { exec, run, runWithLastId } from './statements.ts'
+export { countRows, insertRow, readAllRows, updateRow } from './rows.ts'
+export { run } from './statements.ts'
 export {
   addColumnIfMissing,
   addMissingColumns,

@@ -28,16 +28,12 @@ export function getDatabaseSync(): Connection {
 export async function closeDatabase() {
   const endTurn = await acquireTransactionLock()
   try {
-    closeDatabaseSync()
+    assertNotInitialising()
+    if (shared?.isOpen) shared.close()
+    shared = undefined
   } finally {
     endTurn()
   }
-}
-
-function closeDatabaseSync() {
-  assertNotInitialising()
-  if (shared?.isOpen) shared.close()
-  shared = undefined
 }
 
 export function getDatabasePath(): string {
@@ -58,14 +54,6 @@ export async function transact<T>(work: (db: Connection) => T): Promise<T> {
   } finally {
     endTurn()
   }
-}
-
-/** For code that cannot wait at all. */
-export const client = {
-  getDb: getDatabaseSync,
-  closeDb: closeDatabaseSync,
-  runInTransaction: <T>(work: (db: Connection) => T): T =>
-    runInTransaction(getDatabaseSync(), work),
 }
 
 function openAndInitializeDatabase(): Connection {

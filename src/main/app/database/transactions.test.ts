@@ -5,15 +5,12 @@ import { setImmediate as nextRound } from 'node:timers/promises'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import {
   type Connection,
-  client,
   closeDatabase,
-  exec,
   getDatabase,
   getDatabasePath,
   getDatabaseSync,
   run,
   runInTransaction,
-  runWithLastId,
   transact,
 } from './index.ts'
 
@@ -61,19 +58,18 @@ test("another request's write does not vanish with a rollback", async () => {
     await begun.opened
     const edits = [
       addSetting(business.db, 'edit'),
-      exec(business.db, `INSERT INTO app_settings (key) VALUES ('exec')`),
       transact((db) => db.run(`INSERT INTO app_settings (key) VALUES ('transact')`)),
     ]
     // What cannot wait is refused rather than lost.
     const refusal = /另一项操作正在写入数据，本次修改没有保存/
     assert.throws(() => business.db.run('DELETE FROM app_settings'), refusal)
-    assert.throws(() => client.runInTransaction(() => {}), refusal)
+    assert.throws(() => runInTransaction(business.db, () => {}), refusal)
     assert.ok(business.db.get('SELECT 1 FROM app_settings'))
     others.open()
     await Promise.all(edits)
   }
   await Promise.all([importing(), editing()])
-  assert.deepEqual(settingKeys(business.db), ['edit', 'exec', 'transact'])
+  assert.deepEqual(settingKeys(business.db), ['edit', 'transact'])
 })
 
 test('others wait as long as a transaction is open, whatever went wrong in it', async () => {
@@ -94,13 +90,13 @@ test('others wait as long as a transaction is open, whatever went wrong in it', 
 
     await run(db, 'PRAGMA defer_foreign_keys = ON')
     const orphan = `INSERT INTO import_batch_rows (batch_id, worksheet_name, record_id) VALUES (9, '', 1)`
-    const { lastId } = await runWithLastId(db, orphan)
+    await run(db, orphan)
     await assert.rejects(run(db, 'COMMIT'), /FOREIGN KEY/)
     await nextRound()
     assert.ok(isWaiting)
 
     // Its own transactions become parts of the open one.
-    await transact(() => db.run('DELETE FROM import_batch_rows WHERE id = ?', [lastId]))
+    await transact(() => db.run('DELETE FROM import_batch_rows'))
     await run(db, 'COMMIT')
   }
   const other = async () => {

@@ -11,13 +11,9 @@ import {
   type SalaryTableRowsCache,
 } from '../../../shared/payroll/salary-people.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
-import { getDatabaseSync } from '../../app/database/index.ts'
+import { getDatabaseSync, readAllRows } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
-import {
-  findWorksheetByName,
-  getWorksheetByName,
-  tableNameOf,
-} from '../../worksheets/definitions/index.ts'
+import { findWorksheetByName, getWorksheetByName } from '../../worksheets/definitions/index.ts'
 
 /** A table that is not defined is left out. */
 export function loadSalaryTableRowsCache(
@@ -29,9 +25,7 @@ export function loadSalaryTableRowsCache(
 
 export function loadSalaryTable(tableName: string, cache?: SalaryTableRowsCache): SalaryTable {
   const worksheet = getWorksheetByName(tableName)
-  const rows =
-    cache?.get(tableName) ??
-    getDatabaseSync().all<SalaryRow>(`SELECT * FROM ${tableNameOf(worksheet)} ORDER BY id`)
+  const rows = cache?.get(tableName) ?? readAllRows<SalaryRow>(getDatabaseSync(), worksheet.name)
   return { worksheet, rows }
 }
 

@@ -73,7 +73,10 @@ export function buildBaselinePayload(db: Connection): Baseline {
   }
 }
 
-export function markBaselineExported(db: Connection, { baselineId, lastSequence }: Omit<Baseline, 'payload'>) {
+export function markBaselineExported(
+  db: Connection,
+  { baselineId, lastSequence }: Omit<Baseline, 'payload'>,
+) {
   // Sent again, they would meet their own result on the other PC as a conflict.
   db.run('UPDATE sync_change_log SET voided = 1 WHERE sequence <= ?', [lastSequence])
   writeSyncLocalState(db, 'baseline_id', baselineId)

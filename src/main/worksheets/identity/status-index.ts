@@ -13,7 +13,6 @@ import {
   columnNamesOf,
   insertRow,
   quoteIdentifier,
-  type SqlValue,
 } from '../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
@@ -28,7 +27,8 @@ const SALARY_WORKSHEET_STATUSES = [
 interface ListedPerson {
   name: string
   status: PersonnelStatus
-  worksheets: string[]
+  /** Their names, with commas between. */
+  worksheets: string
 }
 
 /** Indexes whom the salary worksheets list now; given one person's key, only that person. */
@@ -65,7 +65,7 @@ function writeIndex(db: Connection, people: Map<string, ListedPerson>, personKey
       id_card: idCard,
       name,
       status,
-      source_tables: worksheets.join(','),
+      source_tables: worksheets,
       is_conflict: worksheets.includes('在职工资') && worksheets.includes('退休工资'),
       updated_at: time,
     })
@@ -79,11 +79,11 @@ function readListedPeople(db: Connection, personKey?: string): Map<string, Liste
     for (const { idCard, name } of rows) {
       const person = people.get(idCard)
       if (!person) {
-        people.set(idCard, { name, status, worksheets: [worksheetName] })
+        people.set(idCard, { name, status, worksheets: worksheetName })
         continue
       }
       person.name ||= name
-      if (!person.worksheets.includes(worksheetName)) person.worksheets.push(worksheetName)
+      if (!person.worksheets.includes(worksheetName)) person.worksheets += `,${worksheetName}`
     }
   }
   return people
@@ -100,14 +100,19 @@ export function readWorksheetIdentityRows(
   const nameColumn = findNameColumn(worksheet)?.columnName
   if (!idCardColumn || !present.has(idCardColumn)) return []
   const name = nameColumn && present.has(nameColumn) ? quoteIdentifier(nameColumn) : `''`
-  return db
-    .all<{ idCard: SqlValue; name: SqlValue }>(
-      `
-      SELECT ${quoteIdentifier(idCardColumn)} AS idCard, ${name} AS name
-      FROM ${tableNameOf(worksheet)}
-      WHERE ${mayNamePersonSql(idCardColumn)}`,
-      [personPattern(personKey)],
-    )
-    .map((row) => ({ idCard: normalizeIdCardKey(row.idCard), name: toTrimmedText(row.name) }))
+  // Two texts, for a row of its own for each person would take longer than reading them.
+  const lists = db.get<{ idCards: string; names: string }>(
+    `
+    SELECT json_group_array(CAST(${quoteIdentifier(idCardColumn)} AS TEXT)) AS idCards,
+      json_group_array(CAST(${name} AS TEXT)) AS names
+    FROM ${tableNameOf(worksheet)}
+    WHERE ${mayNamePersonSql(idCardColumn)}`,
+    [personPattern(personKey)],
+  )
+  const [idCards, names]: unknown[][] = [lists?.idCards, lists?.names].map((list) =>
+    JSON.parse(list ?? '[]'),
+  )
+  return idCards
+    .map((idCard, row) => ({ idCard: normalizeIdCardKey(idCard), name: toTrimmedText(names[row]) }))
     .filter(({ idCard }) => idCard && isPerson(idCard, personKey))
 }

@@ -55,8 +55,9 @@ function refreshWorksheetPersonnelStatus(
   personKey?: string,
 ) {
   const columns = statusColumnsOf(worksheet)
+  if (!columns) return
   const present = columnNamesOf(db, worksheet.name)
-  if (!columns || !present.has(columns.idCard) || !present.has(columns.status)) return
+  if (!present.has(columns.idCard) || !present.has(columns.status)) return
   const rows = db.all<{ id: number; idCard: SqlValue; status: SqlValue }>(
     `
     SELECT id,

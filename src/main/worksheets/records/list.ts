@@ -57,7 +57,7 @@ function readPage(
     FROM ${tableNameOf(worksheet)}
     WHERE ${filters.map((filter) => `(${filter})`).join(' AND ') || '1 = 1'}
     ORDER BY ${sort} id DESC`,
-    search ? [`%${search}%`] : [],
+    search ? [search] : [],
   )
   return readListedRows(db, worksheet, ids, page)
 }
