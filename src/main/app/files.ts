@@ -6,7 +6,7 @@ import path from 'node:path'
 export function replaceFile(target: string, content: string | Uint8Array) {
   const { dir, base } = path.parse(target)
   const draft = path.join(dir, `.${randomUUID()}.tmp`)
-  const bytes = Buffer.from(content as string)
+  const bytes = typeof content === 'string' ? Buffer.from(content) : content
   try {
     writeFileSync(draft, bytes, { flag: 'wx', flush: true })
     if (!readFileSync(draft).equals(bytes)) throw new Error('写入后读回的内容不一致')

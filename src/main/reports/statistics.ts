@@ -10,12 +10,7 @@ import {
 } from '../../shared/reports/statistics.ts'
 import { withoutReservedSigns } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
-import {
-  type Connection,
-  getDatabase,
-  quoteIdentifier,
-  tableNamesOf,
-} from '../app/database/index.ts'
+import { type Connection, getDatabase, readAllRows, tableNamesOf } from '../app/database/index.ts'
 import { dataOutputFilePath } from '../app/instance/index.ts'
 import { buildSheetRowsXlsx, sanitizeSheetName, saveWorkbook } from '../workbooks/index.ts'
 
@@ -64,8 +59,7 @@ function loadActivePersonnelRows(db: Connection): StaffMember[] | undefined {
 }
 
 function readTable(db: Connection, name: string) {
-  if (tableNamesOf(db).includes(name))
-    return db.all(`SELECT * FROM ${quoteIdentifier(name)} ORDER BY id`)
+  if (tableNamesOf(db).includes(name)) return readAllRows(db, name)
 }
 
 /** 2025/3/9 08:05:07 */

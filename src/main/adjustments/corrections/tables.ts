@@ -2,16 +2,16 @@ import type { StoredRow } from '../../../shared/adjustments/corrections/changes.
 import { localTimestamp } from '../../../shared/dates.ts'
 import { requireWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { type Connection, readAllRows } from '../../app/database/index.ts'
 import { dataOutputFilePath } from '../../app/instance/index.ts'
 import { buildSheetRowsXlsx, saveWorkbook } from '../../workbooks/index.ts'
-import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
+import { getWorksheetByName } from '../../worksheets/definitions/index.ts'
 
 /** Whole rows, as the log keeps them, of a worksheet that must have these fields. */
 export function readWorksheetRows(db: Connection, name: string, fields: readonly string[]) {
   const worksheet = getWorksheetByName(name)
   for (const field of fields) requireWorksheetColumn(worksheet, field)
-  return db.all<StoredRow>(`SELECT * FROM ${tableNameOf(worksheet)} ORDER BY id`)
+  return readAllRows<StoredRow>(db, worksheet.name)
 }
 
 /** Writes a list into the output folder, named by its stem and the time; answers its path. */

@@ -7,9 +7,9 @@ import {
 } from '../../../shared/payroll/history.ts'
 import { type Period, readExactPeriod, samePeriod } from '../../../shared/periods.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
-import type { Connection, Row } from '../../app/database/index.ts'
+import { type Connection, type Row, readAllRows } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
-import { findWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
+import { findWorksheetByName } from '../../worksheets/definitions/index.ts'
 import {
   hasColumnsFor,
   historyRecordOfRow,
@@ -70,7 +70,7 @@ function collectWorksheet(
 }
 
 function readRowsOfMonth(db: Connection, worksheet: WorksheetDefinition, period: Period): Row[] {
-  return db.all(`SELECT * FROM ${tableNameOf(worksheet)} ORDER BY id`).filter((row) => {
+  return readAllRows(db, worksheet.name).filter((row) => {
     const month = periodOfRow(row)
     return month && samePeriod(month, period)
   })

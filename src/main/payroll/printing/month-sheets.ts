@@ -14,9 +14,9 @@ import {
   type WorksheetColumn,
   worksheetColumnType,
 } from '../../../shared/worksheets/worksheets.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { type Connection, readAllRows } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
-import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
+import { getWorksheetByName } from '../../worksheets/definitions/index.ts'
 import {
   findHistoryPeriod,
   listHistorySalaryRecordsForPeriod,
@@ -90,9 +90,7 @@ function readMonth(db: Connection, period: Period): SalaryRow[][] {
 
 /** Nothing when the tables hold no row of the month. */
 function readCurrentTables(db: Connection, { year, month }: Period): SalaryRow[][] | undefined {
-  const tables = SALARY_WORKSHEET_NAMES.map((name) =>
-    db.all(`SELECT * FROM ${tableNameOf(getWorksheetByName(name))} ORDER BY id`),
-  )
+  const tables = SALARY_WORKSHEET_NAMES.map((name) => readAllRows(db, name))
   const isOfMonth = (row: SalaryRow) =>
     Number(row.业务年度 ?? row.年度) === year && Number(row.月份) === month
   const rows = tables.flat()

@@ -3,9 +3,9 @@ import { listSalaryTablePeople, type SalaryRow } from '../../../shared/payroll/s
 import { type Period, samePeriod } from '../../../shared/periods.ts'
 import { findTemporaryRowsOverlappingActiveStaff } from '../../../shared/temp-payroll/people.ts'
 import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
-import type { Connection } from '../../app/database/index.ts'
+import { type Connection, readAllRows } from '../../app/database/index.ts'
 import { findHistoryPeriod } from '../../payroll/history/index.ts'
-import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
+import { getWorksheetByName } from '../../worksheets/definitions/index.ts'
 import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
 import { parseYearMonthKey } from './versions.ts'
 
@@ -40,7 +40,7 @@ function salaryTablesHold(period: Period) {
 
 function currentPeople(db: Connection): Person[] {
   const worksheet = getWorksheetByName('在职工资')
-  const rows = db.all<SalaryRow>(`SELECT * FROM ${tableNameOf(worksheet)} ORDER BY id`)
+  const rows = readAllRows<SalaryRow>(db, worksheet.name)
   return listSalaryTablePeople({ worksheet, rows })
 }
 

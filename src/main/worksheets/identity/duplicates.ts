@@ -63,13 +63,16 @@ export function mayRepeatPeople({ worksheetId, name }: WorksheetDefinition): boo
   )
 }
 
+/** The column by which rows are told apart, in the table and in a file that is imported. */
+export function findIdentityKeyColumn(worksheet: WorksheetDefinition) {
+  return getWorksheetLocalColumns(worksheet).find(({ name }) => IDENTITY_FIELD_NAMES.includes(name))
+}
+
 export function identityKeyOf(
   db: Connection,
   worksheet: WorksheetDefinition,
 ): IdentityKey | undefined {
-  const idCard = getWorksheetLocalColumns(worksheet).find(({ name }) =>
-    IDENTITY_FIELD_NAMES.includes(name),
-  )
+  const idCard = findIdentityKeyColumn(worksheet)
   const present = columnNamesOf(db, worksheet.name)
   if (!idCard || !present.has(idCard.columnName)) return undefined
   const extraColumns = (IDENTITY_EXTRA_KEY_COLUMNS[worksheet.name] ?? [])

@@ -1,4 +1,8 @@
-export { listIdentityDuplicateIssues, PERSONNEL_CHILD_WORKSHEET_IDS } from './duplicates.ts'
+export {
+  findIdentityKeyColumn,
+  listIdentityDuplicateIssues,
+  PERSONNEL_CHILD_WORKSHEET_IDS,
+} from './duplicates.ts'
 export { createIdentityAndStatusIndexes, createIdentityUniqueIndexes } from './indexes.ts'
 export { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 export { listPayRows, payKeyOf } from './pay.ts'

@@ -9,6 +9,7 @@ import {
 } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier, type Row } from '../../app/database/index.ts'
 import { tableNameOf } from '../definitions/index.ts'
+import { findIdentityKeyColumn } from '../identity/index.ts'
 import { type ColumnRow, normalizeImportCell, sameImportValue } from './values.ts'
 
 /** What becomes of one row of a file. */
@@ -41,7 +42,6 @@ const PARTITION_FIELDS: Record<string, readonly string[] | undefined> = {
   公积金明细: ['年', '月'],
   人员明细导出: ['待遇类别', '费款所属期', '费款所属期起'],
 }
-const IDENTITY_FIELDS = ['证件号码*', '证件号码', '身份证号', '身份证号码']
 
 export function importKeyOf(worksheet: WorksheetDefinition): ImportKey | undefined {
   const column = importUniqueKeyColumn(worksheet)
@@ -108,7 +108,7 @@ export function summarizeImportPlan(
 function importUniqueKeyColumn(worksheet: WorksheetDefinition): WorksheetColumn | undefined {
   return worksheet.name in KEY_FIELDS
     ? findWorksheetColumn(worksheet, KEY_FIELDS[worksheet.name] ?? '')
-    : getWorksheetLocalColumns(worksheet).find(({ name }) => IDENTITY_FIELDS.includes(name))
+    : findIdentityKeyColumn(worksheet)
 }
 
 function importPartitionColumns(worksheet: WorksheetDefinition): WorksheetColumn[] {

@@ -32,6 +32,8 @@ export interface PreparedBatch {
   skippedRows?: number
 }
 
+type TownshipCounts = ReturnType<typeof incrementTownshipAllowanceForImportBatch>
+
 /** Every reason to refuse the rows shows here, before anything is written. */
 export function prepareBatch(
   db: Connection,
@@ -156,7 +158,7 @@ function describeUnconfirmedUpdates(worksheetName: string, summary: ImportDiffSu
 function describeImportBatch(
   { worksheet, summary, totals, gradeResume, skippedRows }: PreparedBatch,
   rowCount: number,
-  township: { adjustedRows: number; refreshedRows: number } | undefined,
+  township: TownshipCounts | undefined,
 ): string {
   const { insertedRows, updatedRows, unchangedRows } = summary
   const mismatches = `源文件合计与系统重算值不一致 ${totals.mismatchRows} 行，示例：${totals.mismatchExamples.join('；')}`
@@ -178,13 +180,7 @@ function describeImportBatch(
     .join('；')
 }
 
-function describeTownship({
-  adjustedRows,
-  refreshedRows,
-}: {
-  adjustedRows: number
-  refreshedRows: number
-}): string {
+function describeTownship({ adjustedRows, refreshedRows }: TownshipCounts): string {
   const adjustment = adjustedRows
     ? `按执行时间自动补算 ${adjustedRows} 行`
     : '执行时间为当年或无需加年'

@@ -143,6 +143,7 @@ const selections: [query: WorksheetRecordQuery, ids: number[]][] = [
   [{ search: '1_0_0119850' }, [2]],
   [{ search: '%' }, [3, 2, 1]],
   [{ search: '吴' }, []],
+  [{ search: '林_' }, [3, 1]],
   [{ view: '工资(001)' }, [2, 1]],
   [{ view: '数币(002)' }, [3]],
   [{ view: '全部' }, [3, 2, 1]],
