@@ -1,10 +1,12 @@
 import { fromBase64, toBase64 } from '../bytes.ts'
+import { packRows, unpackRows } from './packed-rows.ts'
 
 /**
  * Values between core and pages: JSON, which would turn an undefined list entry into null, a date
- * into text and bytes into an object. Such values travel beside the JSON and are put back.
+ * into text and bytes into an object. Such values travel beside the JSON and are put back. So do
+ * long lists of rows, packed: the way into the browser costs by the byte.
  */
-type Mark = [path: (string | number)[], kind: keyof typeof revive, text: string]
+type Mark = [path: (string | number)[], kind: keyof typeof revive, content: unknown]
 
 const revive = {
   undefined: () => undefined,
@@ -12,6 +14,7 @@ const revive = {
   bigint: BigInt,
   date: (text: string) => new Date(Number(text)),
   bytes: fromBase64,
+  rows: unpackRows,
 }
 
 export function toWire(value: unknown): string {
@@ -29,7 +32,7 @@ export function fromWire(text: string): unknown {
       parent = parent[key] as typeof parent
       key = step
     }
-    parent[key] = revive[kind](content)
+    parent[key] = revive[kind](content as never)
   }
   return wire.value
 }
@@ -57,11 +60,12 @@ function withoutMarked(value: unknown, path: (string | number)[], marks: Mark[])
   return copy ?? value
 }
 
-function markOf(value: unknown): [keyof typeof revive, string] | undefined {
+function markOf(value: unknown): [keyof typeof revive, unknown] | undefined {
   if (value === undefined) return ['undefined', '']
   if (typeof value === 'number' && !Number.isFinite(value)) return ['number', String(value)]
   if (typeof value === 'bigint') return ['bigint', String(value)]
   if (value instanceof Date) return ['date', String(value.getTime())]
   if (value instanceof Uint8Array) return ['bytes', toBase64(value)]
-  return undefined
+  const rows = Array.isArray(value) ? packRows(value) : undefined
+  return rows && ['rows', rows]
 }
