@@ -13,5 +13,19 @@ export default defineConfig({
     target: `chrome${OLDEST_BROWSER_VERSION}`,
     // The pages come from this machine's disk: fewer, larger files start faster.
     chunkSizeWarningLimit: 5000,
+    rolldownOptions: {
+      // A page that another one imports outright is still kept out of the start.
+      checks: { ineffectiveDynamicImport: false },
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'start', tags: ['$initial'] },
+            // Read once, so that no page waits for files of its own. The voucher merge is as large
+            // as all of them, and seldom used.
+            { name: 'pages', test: (id) => !id.includes('voucher-merge/main.ts') },
+          ],
+        },
+      },
+    },
   },
 })
