@@ -45,7 +45,9 @@ async function drawerMs(size: number) {
     times.push(
       await timeOf(async () => {
         await button('选择文件').click()
-        await app.page.waitForFunction(() => document.querySelector('.el-drawer .el-table-v2__row'))
+        await app.page.waitForFunction(() =>
+          document.querySelector('.el-drawer .long-table tbody tr'),
+        )
       }),
     )
   }

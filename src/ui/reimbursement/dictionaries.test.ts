@@ -16,7 +16,7 @@ before(async () => {
 after(() => app?.stop())
 
 const { press, see } = controlsOf(() => app.page, { exact: true })
-const rows = () => app.page.locator('.el-table-v2__row:visible')
+const rows = () => app.page.locator('.long-table tbody tr:visible')
 const dialog = () => app.page.getByRole('dialog')
 
 async function save(fields: Record<string, string>) {

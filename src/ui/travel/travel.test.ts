@@ -21,7 +21,7 @@ const { page } = app
 
 const { press, see } = controlsOf(() => page)
 const tick = (number: string) =>
-  page.getByRole('row').filter({ hasText: number }).locator('.el-checkbox').click()
+  page.getByRole('row').filter({ hasText: number }).getByRole('checkbox').click()
 
 async function openPanel() {
   await page.reload()
