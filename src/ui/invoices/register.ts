@@ -37,8 +37,7 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
   })
 
   async function refresh({ keepsTicks = false } = {}): Promise<boolean> {
-    const reads: boolean[] = await Promise.all([loadBanks(), loadUnitName()])
-    reads.push(await search({ keepsTicks }))
+    const reads = await Promise.all([loadBanks(), loadUnitName(), search({ keepsTicks })])
     await afterRefresh()
     return reads.every(Boolean)
   }

@@ -172,8 +172,10 @@ export function useMonthState() {
     }
   }
 
+  // The core reads while the page is being drawn.
+  const firstLoad = reload()
   onMounted(async () => {
-    await reload()
+    await firstLoad
     if (!report.value && !isPreprocessing.value) await openNewestReport()
   })
   watch(refreshKey, reload)
