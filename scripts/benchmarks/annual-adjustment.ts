@@ -98,7 +98,7 @@ async function tableMs(size: number) {
   await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
   await app.storeSchool(inventSchool(size))
   await page.reload()
-  await page.getByText('工资业务').first().click()
+  await press('工资业务')
   await press('社保个税')
   await page.getByText('本月工资表', { exact: true }).waitFor({ state: 'hidden' })
   const times: number[] = []

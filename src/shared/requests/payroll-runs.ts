@@ -10,6 +10,7 @@ import type { PreparedSalaryPush } from '../payroll/push-files.ts'
 import type { PayrollReportSnapshot } from '../payroll/report.ts'
 import type { RunImportFiles } from '../payroll/run-files.ts'
 import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../payroll/runs.ts'
+import type { Period } from '../periods.ts'
 import { request } from './request.ts'
 
 export const payrollRunsRequests = {
@@ -30,7 +31,8 @@ export const payrollRunsRequests = {
     audit: true,
     sensitiveLevel: 'internal',
   }),
-  listMonthlyPayrollRuns: request<() => MonthlyPayrollRunListItem[]>('monthly-payroll:list-runs', {
+  /** Without a month, those of all months. */
+  listMonthlyPayrollRuns: request<(period?: Period) => MonthlyPayrollRunListItem[]>('monthly-payroll:list-runs', {
     module: 'payroll',
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',

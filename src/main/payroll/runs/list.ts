@@ -1,7 +1,7 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
 import type { PayrollReconciliation } from '../../../shared/payroll/report.ts'
 import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
-import { payrollPeriodKey } from '../../../shared/periods.ts'
+import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { getDatabaseSync, type Row } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { hasAutomaticMonthCloseReceipt } from '../history/index.ts'
@@ -17,14 +17,15 @@ export function listMonthlyPayrollRuns(): MonthlyPayrollRun[] {
 }
 
 /** The same for the page. Snapshots are large, so the database takes the review out of them. */
-export function listMonthlyPayrollRunListItems(): MonthlyPayrollRunListItem[] {
+export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollRunListItem[] {
   const startedAt = performance.now()
   const rows = getDatabaseSync().all<Row & { review: string | null }>(`
     SELECT ${RUN_COLUMNS},
       report_snapshot IS NOT NULL AS hasSnapshot,
       CASE WHEN json_valid(report_snapshot) THEN report_snapshot -> '$.reconciliation' END AS review
     FROM monthly_payroll_runs
-    ORDER BY created_at DESC, id DESC`)
+    ${period ? 'WHERE year = ? AND month = ?' : ''}
+    ORDER BY created_at DESC, id DESC`, period ? [period.year, period.month] : [])
   const items = rows.map((row) => ({
     ...mapMonthlyPayrollRunRow(row),
     reconciliation: (parseJsonRecord(row.review) as PayrollReconciliation | undefined) ?? null,

@@ -25,7 +25,7 @@ await app.login()
 await app.storeSchool(school)
 await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
 await page.reload()
-await page.getByText('工资业务').first().click()
+await press('工资业务')
 await press('社保个税')
 
 test('the tax import is made from the ticked items', async () => {

@@ -33,7 +33,7 @@ test('an import moves the filter to its month', async () => {
   }))
   for (const { table, path } of files) await writeFile(path, salaryExportBytes(school, table))
   await app.queueDialogs(files.map(({ path }) => path))
-  await app.page.getByText('工资业务').first().click()
+  await app.page.getByRole('button', { name: '工资业务', exact: true }).click()
   await press('历史工资信息表')
   await see('没有符合条件的历史工资记录')
   await press('从文件导入历史工资')

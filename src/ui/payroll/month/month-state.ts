@@ -49,12 +49,12 @@ export function useMonthState() {
   const isCurrentMonth = computed(() => samePeriod(period.value, currentMonth.value))
   const dataSourceMode = ref<DataSourceMode>('salary-workbook')
 
-  const allRuns = ref<MonthlyPayrollRunListItem[]>([])
+  const loadedRuns = ref<MonthlyPayrollRunListItem[]>([])
   const runsLoading = ref(true)
   const runsFailure = ref('')
   const selectedRunId = ref<number>()
   const report = shallowRef<PayrollReportSnapshot>()
-  const runs = computed(() => allRuns.value.filter((run) => samePeriod(run, period.value)))
+  const runs = computed(() => loadedRuns.value.filter((run) => samePeriod(run, period.value)))
   const newestRun = computed(() => newestRunOf(runs.value))
   const displayedRun = computed(
     () => runs.value.find(({ id }) => id === selectedRunId.value) ?? newestRun.value,
@@ -73,6 +73,8 @@ export function useMonthState() {
 
   const isPreprocessing = ref(false)
   const activities = shallowReactive(new Set<{ text: string }>())
+  /** Ends when the month that came into view last has been read. */
+  let monthLoad: Promise<void> | undefined
   const [runReads, versionReads, reportReads, modeReads] = Array.from({ length: 4 }, latestOnly)
 
   /** A failure keeps the runs as they were, and is shown above them. */
@@ -80,11 +82,13 @@ export function useMonthState() {
     const isLatest = runReads.begin()
     runsLoading.value = true
     try {
-      const answer = await callInBackground(salaryApi.listMonthlyPayrollRuns)
+      const [answer] = await Promise.all([
+        callInBackground(salaryApi.listMonthlyPayrollRuns, period.value),
+        reloadVersions(),
+      ])
       if (!isLatest()) return
-      allRuns.value = answer
+      loadedRuns.value = answer
       runsFailure.value = ''
-      await reloadVersions()
     } catch (error) {
       if (isLatest()) runsFailure.value = errorMessage(error, '读取工资报账历史失败')
     } finally {
@@ -158,6 +162,7 @@ export function useMonthState() {
   async function pickMonth(picked: string): Promise<void> {
     showReport()
     monthView.value = picked
+    await monthLoad
     await openNewestReport()
   }
 
@@ -172,10 +177,8 @@ export function useMonthState() {
     }
   }
 
-  // The core reads while the page is being drawn.
-  const firstLoad = reload()
   onMounted(async () => {
-    await firstLoad
+    await reload()
     if (!report.value && !isPreprocessing.value) await openNewestReport()
   })
   watch(refreshKey, reload)
@@ -185,7 +188,7 @@ export function useMonthState() {
     monthKey,
     () => {
       chosenVersions.value = {}
-      void reloadVersions()
+      monthLoad = reloadRuns()
     },
     { flush: 'sync' },
   )

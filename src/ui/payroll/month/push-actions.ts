@@ -2,7 +2,6 @@
 
 import type { PushTarget } from '../../../shared/payroll/push.ts'
 import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
-import { samePeriod } from '../../../shared/periods.ts'
 import { PUSH_TARGET_NAMES } from '../../../shared/portal/push-items.ts'
 import { salaryApi } from '../../bridge.ts'
 import { confirmDeed, showNotice, showToast } from '../../kit/index.ts'
@@ -38,7 +37,7 @@ export function usePushActions() {
 function usePush(prepare: Preparation) {
   async function prepareAfresh(shown: MonthlyPayrollRunListItem) {
     // Read anew: the row on screen may be older than the last push, or than the last sync.
-    const runs = (await salaryApi.listMonthlyPayrollRuns()).filter((run) => samePeriod(run, shown))
+    const runs = await salaryApi.listMonthlyPayrollRuns({ year: shown.year, month: shown.month })
     const run = runs.find(({ id }) => id === shown.id)
     if (!run) throw new Error('未找到工资报账记录')
     await refreshImportFilesBeforePush(run)
