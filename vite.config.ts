@@ -19,9 +19,10 @@ export default defineConfig({
       output: {
         codeSplitting: {
           groups: [
-            { name: 'start', tags: ['$initial'] },
-            // Read once, so that no page waits for files of its own. The voucher merge is as large
-            // as all of them, and seldom used.
+            // With its dependencies it would take in the whole library of controls.
+            { name: 'start', tags: ['$initial'], includeDependenciesRecursively: false },
+            // All the rest is read while the user types: no page waits for files of its own. Only
+            // the voucher merge's script, which is large and seldom used, stays apart.
             { name: 'pages', test: (id) => !id.includes('voucher-merge/main.ts') },
           ],
         },

@@ -32,11 +32,14 @@ export const payrollRunsRequests = {
     sensitiveLevel: 'internal',
   }),
   /** Without a month, those of all months. */
-  listMonthlyPayrollRuns: request<(period?: Period) => MonthlyPayrollRunListItem[]>('monthly-payroll:list-runs', {
-    module: 'payroll',
-    permission: 'payroll.view',
-    sensitiveLevel: 'sensitive',
-  }),
+  listMonthlyPayrollRuns: request<(period?: Period) => MonthlyPayrollRunListItem[]>(
+    'monthly-payroll:list-runs',
+    {
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   updateMonthlyPayrollPushStatus: request<
     (runId: number, target: PushTarget, status: PortalPushStatus) => MonthlyPayrollRun
   >('monthly-payroll:update-push-status', {

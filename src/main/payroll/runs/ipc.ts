@@ -10,7 +10,11 @@ import {
 import { deleteMonthlyPayrollRun } from './store.ts'
 
 export function registerPayrollRunsIpc() {
-  handle(requests.listMonthlyPayrollRuns, (period) => listMonthlyPayrollRunListItems(period && { year: Number(period.year), month: Number(period.month) }))
+  handle(requests.listMonthlyPayrollRuns, (period) =>
+    listMonthlyPayrollRunListItems(
+      period && { year: Number(period.year), month: Number(period.month) },
+    ),
+  )
   handle(requests.deleteMonthlyPayrollRun, (id) => deleteMonthlyPayrollRun(Number(id)))
   handle(requests.assertMonthlyPayrollRunPushable, (id) =>
     assertMonthlyPayrollRunPushable(Number(id)),

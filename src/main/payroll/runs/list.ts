@@ -19,13 +19,16 @@ export function listMonthlyPayrollRuns(): MonthlyPayrollRun[] {
 /** The same for the page. Snapshots are large, so the database takes the review out of them. */
 export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollRunListItem[] {
   const startedAt = performance.now()
-  const rows = getDatabaseSync().all<Row & { review: string | null }>(`
+  const rows = getDatabaseSync().all<Row & { review: string | null }>(
+    `
     SELECT ${RUN_COLUMNS},
       report_snapshot IS NOT NULL AS hasSnapshot,
       CASE WHEN json_valid(report_snapshot) THEN report_snapshot -> '$.reconciliation' END AS review
     FROM monthly_payroll_runs
     ${period ? 'WHERE year = ? AND month = ?' : ''}
-    ORDER BY created_at DESC, id DESC`, period ? [period.year, period.month] : [])
+    ORDER BY created_at DESC, id DESC`,
+    period ? [period.year, period.month] : [],
+  )
   const items = rows.map((row) => ({
     ...mapMonthlyPayrollRunRow(row),
     reconciliation: (parseJsonRecord(row.review) as PayrollReconciliation | undefined) ?? null,
