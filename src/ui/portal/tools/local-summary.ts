@@ -7,5 +7,5 @@ export const localSummaryInput = toolInput(
   () => salaryApi.getSalaryQuotaMatchLocalSummary(),
   '本地工资汇总读取失败，使用默认脚本配置',
   (error) => failedSalarySummary(messageOf(error)),
-  'payroll.view',
+  'automation.execute',
 )

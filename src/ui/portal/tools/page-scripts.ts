@@ -1,3 +1,4 @@
+import { hasPermission } from '../../state/index.ts'
 import type { PortalPageScript } from '../installer.ts'
 import type { PortalTool, ToolInput } from './tool.ts'
 
@@ -5,7 +6,7 @@ const TOOLS = Object.values(
   import.meta.glob<PortalTool>('./*.tool.ts', { eager: true, import: 'default' }),
 ).sort((a, b) => a.position - b.position)
 
-/** The scripts of all tools, with inputs that are read afresh. */
+/** The scripts of the user's tools, with inputs that are read afresh. */
 export async function buildPortalPageScripts(): Promise<PortalPageScript[]> {
   const values = new Map<ToolInput<unknown>, Promise<unknown>>()
   function read<Value>(input: ToolInput<Value>) {
@@ -14,7 +15,8 @@ export async function buildPortalPageScripts(): Promise<PortalPageScript[]> {
   }
 
   const scripts: PortalPageScript[] = []
-  for (const { name, build, buildRefresh } of TOOLS)
-    scripts.push({ name, code: await build(read), refresh: await buildRefresh?.(read) })
+  for (const { name, needs = 'portal.access', build, buildRefresh } of TOOLS)
+    if (hasPermission(needs))
+      scripts.push({ name, code: await build(read), refresh: await buildRefresh?.(read) })
   return scripts
 }

@@ -8,6 +8,7 @@ import type { PortalTool } from './tool.ts'
 export default {
   position: 5,
   name: '额度匹配',
+  needs: 'payroll.view',
   build: async (read) =>
     buildSalaryQuotaMatchScript({ autoStart: false, localSummary: await read(localSummaryInput) }),
 } satisfies PortalTool

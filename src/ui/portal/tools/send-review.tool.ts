@@ -7,6 +7,7 @@ import { type PortalTool, unitInput } from './tool.ts'
 export default {
   position: 6,
   name: '自动送审',
+  needs: 'payroll.view',
   async build(read) {
     const { unitImportCode: code, unitFullName: name } = await read(unitInput)
     const localSummary = await read(localSummaryInput)

@@ -1,5 +1,6 @@
 import type { Permission } from '../../../shared/app/permissions.ts'
-import { salaryApi } from '../../bridge.ts'
+import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
+import { api, salaryApi } from '../../bridge.ts'
 import { callInBackground } from '../../kit/index.ts'
 import { hasPermission } from '../../state/index.ts'
 
@@ -12,6 +13,8 @@ export interface PortalTool {
   position: number
   /** For the warnings. */
   name: string
+  /** Without it the tool could only fail, and is left out. */
+  needs?: Permission
   /** The script's text. However many tools ask for an input, it is read once. */
   build(read: <Value>(input: ToolInput<Value>) => Promise<Value>): Promise<string>
   /** See `PortalPageScript`. */
@@ -37,9 +40,11 @@ export function toolInput<Value>(
   }
 }
 
+const NO_UNIT = { unitFullName: '', unitImportCode: '', functionCode: '', retiredFunctionCode: '' }
+
 export const unitInput = toolInput(
   async () => {
-    const unit = await salaryApi.getUnitSettings()
+    const unit = await readUnit()
     return {
       unitFullName: unit.unitFullName.trim(),
       unitImportCode: unit.unitImportCode.trim(),
@@ -48,6 +53,12 @@ export const unitInput = toolInput(
     }
   },
   '读取单位设置失败，人员经费录入暂不按单位过滤，凭证检查暂不校验系统功能分类',
-  () => ({ unitFullName: '', unitImportCode: '', functionCode: '', retiredFunctionCode: '' }),
-  'payroll.edit',
+  () => NO_UNIT,
 )
+
+/** Everybody may read name and code; without them 自动合并 would take other units' notices too. */
+async function readUnit() {
+  if (hasPermission('payroll.edit')) return salaryApi.getUnitSettings()
+  const { data } = openEnvelope(await api.settings.getBatch(['unit_name', 'unit_code']))
+  return { ...NO_UNIT, unitFullName: data.unit_name, unitImportCode: data.unit_code }
+}
