@@ -1,4 +1,4 @@
-import type { UnitSettingsLockState } from '../../shared/app/settings.ts'
+import { lockingTablesText, type UnitSettingsLockState } from '../../shared/app/settings.ts'
 import { LOOKUP_WORKSHEET_NAMES } from '../../shared/worksheets/lookups.ts'
 import { type Connection, countRows, tableNamesOf } from '../app/database/index.ts'
 import { loadWorksheetDefinitions } from '../worksheets/definitions/index.ts'
@@ -34,11 +34,9 @@ export function getUnitSettingsLockState(db: Connection): UnitSettingsLockState 
 }
 
 export function assertUnitIsNotLocked(db: Connection) {
-  const { locked, tables } = getUnitSettingsLockState(db)
-  if (!locked) return
-  const names = tables.slice(0, 3).map(({ name }) => name)
-  const more = tables.length > 3 ? '等' : ''
+  const lock = getUnitSettingsLockState(db)
+  if (!lock.locked) return
   throw new Error(
-    `系统已有业务数据（${names.join('、')}${more}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
+    `系统已有业务数据（${lockingTablesText(lock)}），只能修改预算项目编码和五险/个税/公积金缴存账户`,
   )
 }

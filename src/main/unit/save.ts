@@ -1,5 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
-import { DEFAULT_UNIT_SETTINGS, type UnitSettings } from '../../shared/app/settings.ts'
+import {
+  DEFAULT_UNIT_SETTINGS,
+  UNIT_PAYMENT_MEMBERS,
+  type UnitSettings,
+} from '../../shared/app/settings.ts'
 import type { Connection } from '../app/database/index.ts'
 import { membersWithValue, readUnitSettings, writeJsonSetting } from '../app/settings/index.ts'
 import { assertUnitIsNotLocked, getUnitSettingsLockState } from './lock.ts'
@@ -12,18 +16,7 @@ const KEPT_WHEN_ABSENT = [
 ] as const
 
 const UNIT_EDITABLE_WHEN_LOCKED: ReadonlySet<string> = new Set<keyof UnitSettings>([
-  'budgetActiveCode',
-  'budgetRetiredCode',
-  'socialPayeeName',
-  'socialPayeeBank',
-  'socialPayeeAccount',
-  'taxPayeeSameAsSocial',
-  'taxPayeeName',
-  'taxPayeeBank',
-  'taxPayeeAccount',
-  'housingPayeeName',
-  'housingPayeeBank',
-  'housingPayeeAccount',
+  ...UNIT_PAYMENT_MEMBERS,
   'hasTemporaryStaff',
   'largeMedicalMonthlyRate',
   ...KEPT_WHEN_ABSENT,

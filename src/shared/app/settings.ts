@@ -69,10 +69,32 @@ export const DEFAULT_UNIT_SETTINGS: Readonly<UnitSettings> = {
 }
 
 /** Business rows fix who the unit is; `tables` names where they lie. */
+/** From which budget projects the unit pays, and whom: no lock holds these. */
+export const UNIT_PAYMENT_MEMBERS = [
+  'budgetActiveCode',
+  'budgetRetiredCode',
+  'socialPayeeName',
+  'socialPayeeBank',
+  'socialPayeeAccount',
+  'taxPayeeSameAsSocial',
+  'taxPayeeName',
+  'taxPayeeBank',
+  'taxPayeeAccount',
+  'housingPayeeName',
+  'housingPayeeBank',
+  'housingPayeeAccount',
+] as const
+
 export interface UnitSettingsLockState {
   locked: boolean
   rowCount: number
   tables: { name: string; rows: number }[]
+}
+
+/** 在职工资、退休工资、发票登记等 */
+export function lockingTablesText({ tables }: UnitSettingsLockState): string {
+  const names = tables.slice(0, 3).map(({ name }) => name)
+  return names.join('、') + (tables.length > names.length ? '等' : '')
 }
 
 export interface MonthlyPayrollSettings {

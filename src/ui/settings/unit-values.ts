@@ -1,5 +1,7 @@
 import {
   DEFAULT_UNIT_SETTINGS,
+  lockingTablesText,
+  UNIT_PAYMENT_MEMBERS,
   type UnitSettings,
   type UnitSettingsLockState,
 } from '../../shared/app/settings.ts'
@@ -19,18 +21,7 @@ const EDITED_MEMBERS = [
   'functionCode',
   'retiredFunctionCode',
   'retiredFunctionName',
-  'budgetActiveCode',
-  'budgetRetiredCode',
-  'socialPayeeName',
-  'socialPayeeBank',
-  'socialPayeeAccount',
-  'taxPayeeSameAsSocial',
-  'taxPayeeName',
-  'taxPayeeBank',
-  'taxPayeeAccount',
-  'housingPayeeName',
-  'housingPayeeBank',
-  'housingPayeeAccount',
+  ...UNIT_PAYMENT_MEMBERS,
   'hasTemporaryStaff',
 ] as const
 
@@ -71,8 +62,6 @@ function designatedUnit(values: UnitValues) {
   return { schoolHireUnitName: name, schoolHireBudgetProjectCode: code }
 }
 
-export function lockNotice({ tables, rowCount }: UnitSettingsLockState): string {
-  const names = tables.slice(0, 3).map(({ name }) => name)
-  const more = tables.length > 3 ? '等' : ''
-  return `系统已有业务数据（${names.join('、')}${more}，共 ${rowCount} 行），单位基础信息已锁定；预算项目编码和五险/个税/公积金缴存账户仍可修改。`
+export function lockNotice(lock: UnitSettingsLockState): string {
+  return `系统已有业务数据（${lockingTablesText(lock)}，共 ${lock.rowCount} 行），单位基础信息已锁定；预算项目编码和五险/个税/公积金缴存账户仍可修改。`
 }
