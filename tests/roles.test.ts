@@ -29,12 +29,13 @@ after(async () => {
 const { page } = app
 const address = page.url()
 const modules = page.getByRole('navigation', { name: '模块' }).getByRole('button')
-const { press, see } = controlsOf(() => page)
+const { button, press, see } = controlsOf(() => page)
 
 await generateMonth(app, await prepareMonth(app, { school: withSchoolHiredStaff() }))
 const invoice = sampleInvoice(1, { total_amount: 731.59, pay_amount: 731.59 })
 await askReimbursement(app, 'crud:insert', 'invoice', invoice)
 await reimburseInvoices(app, '2025-03-10', [{}])
+await app.sql(`UPDATE invoice SET file_path = '发票.ofd' WHERE id = 2`)
 await app.queueDialogs(join(app.instance.dataRoot, 'backups', '月底.qhxcbackup'))
 await app.request('backup:create-full')
 // Diagnostics mode offers the most: it also leads the two area administrators into the settings.
@@ -59,8 +60,8 @@ const users: [username: string, pages: string, amounts: string[]][] = [
   ['viewer', `${PAYROLL.replace('校聘工资 ', '')} ${REIMBURSEMENT}`, ['invoice', 'salary']],
   ['reimbursement', `一体化系统 ${REIMBURSEMENT} 采集助手 危险操作`, ['invoice']],
 ]
-/** The buttons that belong to no one area, each with the request that it cannot do without. */
-const COMMON_BUTTONS: Record<string, RequestDefinition> = {
+/** Buttons in places that several roles reach, each with the request that it cannot do without. */
+const GUARDED_BUTTONS: Record<string, RequestDefinition> = {
   初始化工资数据: requests.initializeIntegratedSalaryData,
   同步数据: requests.runUnifiedSync,
   保存规则库: requests.setRuleLibrary,
@@ -70,6 +71,8 @@ const COMMON_BUTTONS: Record<string, RequestDefinition> = {
   岗位工资对照: requests.listWorksheetRecords,
   '开始采集登录 Key 弹窗': requests.collectIntegrationLoginKey,
   清空主要业务数据: requests.wipeAllData,
+  外部打开: groupedRequests.invoice.openFile,
+  用系统默认程序打开: groupedRequests.invoice.openFile,
 }
 const CHANGING_BUTTON =
   /^\+ 记录|新增|编辑|修改|删除|作废|清空|保存|^写入|撤销|^导入|^导出|推送报账|月结|^生成|字段结构/
@@ -82,14 +85,14 @@ for (const [username, pages, amounts] of users)
     await walkPages(username, async (name) => {
       opened.push(name)
       for (const kind of await amountsOnPage()) seen.add(kind)
-      for (const button of await offeredButtons()) offered.add(button)
+      for (const text of await offeredButtons()) offered.add(text)
       assert.deepEqual(troubles.splice(0), [], name)
     })
     for (const name of pages.split(' ')) assert.ok(opened.includes(name), name)
     assert.deepEqual([...seen].sort(), amounts)
 
     const mayAsk = await readRights()
-    for (const [name, request] of Object.entries(COMMON_BUTTONS))
+    for (const [name, request] of Object.entries(GUARDED_BUTTONS))
       if (username === 'admin') assert.ok(offered.has(name), name)
       else assert.ok(mayAsk(request) || !offered.has(name), name)
     if (username === 'viewer')
@@ -114,7 +117,7 @@ test('reimbursement, who may not read the unit settings, pushes a batch all the 
   await press('已报发票')
   await press('推送报账')
   await see('一体化推送完成：全部 1 项成功')
-  await page.getByRole('button', { name: '报账业务' }).dispatchEvent('click')
+  await button('报账业务').dispatchEvent('click')
   await see(/^已推送$/)
   assert.deepEqual(
     portal.of(payments).rows.map((row) => row.pay_sum_amt),
@@ -162,7 +165,15 @@ async function walkPages(username: string, look: (name: string) => Promise<void>
   async function open(entry: Locator) {
     await entry.dispatchEvent('click')
     await pageHasLoaded()
-    await look((await entry.innerText()).trim())
+    const name = (await entry.innerText()).trim()
+    await look(name)
+    if (name === '已报发票') await glanceAt(button('查看').first())
+  }
+
+  async function glanceAt(opener: Locator) {
+    await open(opener)
+    await page.keyboard.press('Escape')
+    await page.getByRole('dialog').waitFor({ state: 'hidden' })
   }
 
   await enterAs(username)
@@ -172,10 +183,7 @@ async function walkPages(username: string, look: (name: string) => Promise<void>
     for (const entry of await entries.all()) await open(entry)
   }
 
-  for (const sync of await page.getByRole('button', { name: '同步数据' }).all()) {
-    await open(sync)
-    await page.keyboard.press('Escape')
-  }
+  for (const sync of await button('同步数据').all()) await glanceAt(sync)
   const settings = page.getByRole('button', { name: /设置 \/ 备份|采集助手/ })
   if (!(await settings.count())) return
   await open(settings.last())

@@ -1,6 +1,9 @@
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import { api } from '../bridge.ts'
+import { hasPermission } from '../state/index.ts'
 import { succeeds } from './failures.ts'
+
+export const mayOpenInvoiceFiles = () => hasPermission('reimbursement.edit')
 
 /** With the system's own program; a failure is shown. */
 export async function openInvoiceFile(filePath: string): Promise<void> {
