@@ -124,6 +124,26 @@ test('a late bank lookup leaves a typed account alone, which then enters the dic
   )
 })
 
+test('another payee never inherits the account that was looked up', async () => {
+  const accounts = { 辛商店: '6301', 壬商店: '6302' }
+  for (const [payee_name, payee_account] of Object.entries(accounts))
+    await ask('crud:insert', 'bankAccount', { payee_name, payee_bank: '支行', payee_account })
+  const showsAccount = async (label: string, account: string) =>
+    page.waitForFunction(([box, text]) => (box as HTMLInputElement).value === text, [
+      await field(label).elementHandle(),
+      account,
+    ] as const)
+  await openPage()
+  await press('新增发票')
+  for (const [name, account] of Object.entries(accounts)) {
+    await enter(field('收款人'), name)
+    await showsAccount('收款人账号', account)
+  }
+  await press('批量录入模式')
+  await enter(field('收款单位'), '癸商店')
+  await showsAccount('银行账号', '')
+})
+
 test('a dropped invoice registers itself, and a photo is finished beside its picture', async () => {
   await store(sampleInvoice(1, { invoice_no: '777', invoice_code: 'A' }))
   await openPage()

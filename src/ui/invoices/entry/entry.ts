@@ -13,6 +13,7 @@ import { sumMoney } from '../../../shared/money.ts'
 import { type AccountSubject, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
 import { errorMessage, showToast, useDeed } from '../../kit/index.ts'
+import { trackAccountHolder } from '../account-holder.ts'
 import { useDuplicateHint } from '../duplicates/hint.ts'
 import { answerOf } from '../requests.ts'
 import { knownNumberRefusal } from '../storing.ts'
@@ -28,6 +29,7 @@ export function useBatchEntry(onSaved: () => void) {
   const rows = shallowRef<EntryRow[]>([])
   const savedCount = computed(() => rows.value.filter(({ savedId }) => savedId).length)
   const total = computed(() => sumMoney(rows.value.map((row) => amountOfEntryRow(row) ?? 0)))
+  const accountHolder = trackAccountHolder()
   let lastKey = 0
 
   function begin(initial: TableRow) {
@@ -38,6 +40,11 @@ export function useBatchEntry(onSaved: () => void) {
 
   function takePayee(values: TableRow) {
     payee.value = payeeOf(values)
+    accountHolder.remember(payee.value)
+  }
+
+  function leavePayee() {
+    accountHolder.dropForeignAccount(payee.value)
   }
 
   function addRow() {
@@ -75,7 +82,18 @@ export function useBatchEntry(onSaved: () => void) {
     else showToast('success', `已保存全部 ${rows.value.length} 张发票`)
   })
 
-  return reactive({ payee, rows, savedCount, total, saving, begin, takePayee, addRow, removeRow })
+  return reactive({
+    payee,
+    rows,
+    savedCount,
+    total,
+    saving,
+    begin,
+    takePayee,
+    leavePayee,
+    addRow,
+    removeRow,
+  })
 }
 
 export function leaveAmount(row: EntryRow) {

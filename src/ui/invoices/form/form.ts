@@ -13,6 +13,7 @@ import { parseJsonList } from '../../../shared/json.ts'
 import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { showToast, useDeed } from '../../kit/index.ts'
+import { trackAccountHolder } from '../account-holder.ts'
 import { useDuplicateHint } from '../duplicates/hint.ts'
 import type { PendingInvoiceFiles } from '../pending/files.ts'
 import type { InvoiceRegister } from '../register.ts'
@@ -33,6 +34,7 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
   /** Rises with each record, so that the fields begin afresh. */
   const serial = ref(0)
   const filePath = computed(() => opening.value.sourceFile || textOf(record.value.file_path))
+  const accountHolder = trackAccountHolder()
   let lastSavedSubject = ''
 
   const duplicates = useDuplicateHint(() => ({
@@ -59,6 +61,7 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
 
   function open(values: TableRow, how: Opening) {
     record.value = blankInvoiceRecord(values)
+    accountHolder.remember(record.value)
     opening.value = how
     serial.value += 1
     duplicates.clear()
@@ -99,6 +102,7 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
     serial,
     filePath,
     duplicates,
+    accountHolder,
     saving,
     openNew,
     openInvoice,

@@ -7,17 +7,19 @@ import { toTrimmedText } from '../../../shared/text.ts'
 import { searchBankAccounts } from '../requests.ts'
 import type { InvoiceForm } from './form.ts'
 
-export function choosePayee({ record, duplicates }: InvoiceForm, account: BankAccount) {
+export function choosePayee(form: InvoiceForm, account: BankAccount) {
+  const { record } = form
   record.payee_name = textOf(account.payee_name)
   if (isAdvance(record)) record.reimburser_name = record.payee_name
-  Object.assign(record, bankColumnsOf(account))
-  void duplicates.check()
+  takeAccount(form, account)
+  void form.duplicates.check()
 }
 
 export function leavePayee(form: InvoiceForm) {
   const { record } = form
   const reimburser = toTrimmedText(record.reimburser_name)
   if (isAdvance(record) && reimburser) record.payee_name = record.reimburser_name = reimburser
+  form.accountHolder.dropForeignAccount(record)
   if (!isAdvance(record) || reimburser) void fillBank(form)
   void form.duplicates.check()
 }
@@ -27,7 +29,7 @@ export function switchPayeeType(form: InvoiceForm) {
   if (isAdvance(record)) {
     record.reimburser_name = reimburserOf(record)
     // The seller's account must not be taken for the colleague's.
-    if (!record.reimburser_name) return void Object.assign(record, bankColumnsOf())
+    if (!record.reimburser_name) return takeAccount(form)
     record.payee_name = record.reimburser_name
   } else {
     record.reimburser_name = ''
@@ -45,9 +47,11 @@ async function fillBank(form: InvoiceForm) {
   const exact = accounts.find(({ payee_name }) => toTrimmedText(payee_name) === name)
   const account = exact ?? (accounts.length === 1 ? accounts[0] : undefined)
   const isSame = form.isOpen && form.record === record && toTrimmedText(record.payee_name) === name
-  if (account && isSame && !record.payee_account) Object.assign(record, bankColumnsOf(account))
+  if (account && isSame && !record.payee_account) takeAccount(form, account)
 }
 
-function bankColumnsOf(account?: BankAccount) {
-  return { payee_bank: textOf(account?.payee_bank), payee_account: textOf(account?.payee_account) }
+function takeAccount({ record, accountHolder }: InvoiceForm, account?: BankAccount) {
+  record.payee_bank = textOf(account?.payee_bank)
+  record.payee_account = textOf(account?.payee_account)
+  accountHolder.remember(record)
 }
