@@ -1,6 +1,7 @@
 import { formatLocalDate } from '../dates.ts'
 import { distinct } from '../lists.ts'
 import type { Period } from '../periods.ts'
+import { isSinceStartOf } from '../periods.ts'
 import { toTrimmedText, withoutBlanks } from '../text.ts'
 import {
   type BackpayFileKind,
@@ -74,10 +75,6 @@ export function explainBackpayPushBlock({
     ? `其中 ${uncertainCount} 行上次上传结果不明`
     : '这些行本期已上传成功过'
   return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
-}
-
-export function isSinceStartOf({ year, month }: Period, isoTime: string): boolean {
-  return new Date(isoTime) >= new Date(year, month - 1, 1)
 }
 
 export function groupBackpayRowsByCategory(rows: readonly ReportRow[]): Map<string, ReportRow[]> {

@@ -123,6 +123,8 @@ export interface BatchSummary extends Partial<BatchPushState> {
   cnt: number
   total_amount: number
   date: string
+  /** A backup was restored in or after its month: it may have been pushed, whatever its state says. */
+  isPushUntraced?: true
 }
 
 export interface ArchivedInvoiceFilter {

@@ -7,10 +7,10 @@ import {
   type PushTarget,
   type SalaryReviewStatus,
 } from '../../../shared/payroll/push.ts'
-import { isSinceStartOf } from '../../../shared/payroll/push-files.ts'
 import { isReviewPassing } from '../../../shared/payroll/report.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
+import { isSinceStartOf } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { readRestoreSafetyMarker } from '../../app/restore-marker/index.ts'

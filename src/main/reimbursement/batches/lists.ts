@@ -1,4 +1,5 @@
 import { sumMoney } from '../../../shared/money.ts'
+import { isSinceStartOf, periodOfKey } from '../../../shared/periods.ts'
 import type {
   ArchivedInvoiceFilter,
   BatchPushState,
@@ -7,12 +8,16 @@ import type {
 import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
 import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { readRestoreSafetyMarker } from '../../app/restore-marker/index.ts'
 import { listBatchDetailRows } from '../ledger/installments.ts'
 import { containing, type Filter, selectRows } from '../repositories/table.ts'
 
 /** The latest first; a reverted batch has no lines, and so is not among them. */
 export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] {
   const states = readPushStates(db)
+  const restoredAt = readRestoreSafetyMarker()?.restoredAt
+  const wasRestoredSince = (date: string) =>
+    restoredAt !== undefined && isSinceStartOf(periodOfKey(date), restoredAt)
   const lines = listBatchDetailRows(db).filter(
     ({ batchNo, date }) => batchNo && date.startsWith(yearMonth ?? ''),
   )
@@ -24,6 +29,7 @@ export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] 
       cnt: own.length,
       total_amount: sumMoney(own.map(({ amount }) => amount)),
       date: own[0].date,
+      ...(wasRestoredSince(own[0].date) && { isPushUntraced: true }),
     }))
 }
 

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
@@ -176,6 +177,18 @@ test('a batch that may be in the portal is not pushed again unasked', async () =
   await press('取消')
   await see('推送失败')
   await see('结果不明')
+})
+
+test('after a restore, a batch that knows of no push is asked about too', async (t) => {
+  const marker = path.join(app.instance.userDataRoot, 'last-business-restore.json')
+  writeFileSync(marker, JSON.stringify({ restoredAt: '2024-03-20T08:00:00.000Z' }))
+  t.after(() => rmSync(marker))
+  await openArchive()
+  await press('推送报账')
+  await see('恢复过备份，无法确定本批次是否推送过')
+  await press('取消')
+  await press('撤销该批')
+  await see('恢复过备份，无法确定该批次是否推送过')
 })
 
 test('a batch of one installment lists no invoice, and is reverted', async () => {

@@ -12,6 +12,8 @@ const PUSHED_WARNING =
   '【注意：该批次已推送到一体化系统，本地撤销不会删除一体化里的记录，请先到一体化「直接支付外部数据」删除这批记录，否则重新报账会重复。】'
 const UNCONFIRMED_WARNING =
   '【注意：该批次推送过但结果未确认，请先到一体化「直接支付外部数据」核对，如已有这批记录请先删除，否则重新报账会重复。】'
+const UNTRACED_WARNING =
+  '【注意：恢复过备份，无法确定该批次是否推送过，请先到一体化「直接支付外部数据」核对，如已有这批记录请先删除，否则重新报账会重复。】'
 const PUSHED_TOAST_MS = 8000
 
 export async function openImportWorkbook(batchNo: string): Promise<void> {
@@ -24,7 +26,7 @@ export async function openImportWorkbook(batchNo: string): Promise<void> {
 export async function pushBatch(batchNo: string): Promise<void> {
   if (refusesWhileQueued(batchNo)) return
   await succeeds('准备推送失败', async () => {
-    if ((await readBatch(batchNo))?.push_message && !(await confirmRepeatedPush())) return
+    if (!(await mayBePushed(await readBatch(batchNo)))) return
     const { data } = openEnvelope(await api.reimbursement.prepareBatchImportPush(batchNo))
     const { importPath, regenerated, importFileHash, records } = data
     await handOverPush([
@@ -73,7 +75,8 @@ export async function revertBatch(batchNo: string): Promise<void> {
 /** The last chance to tell: the invoices go into a new batch, which knows of no earlier push. */
 function revertWarningOf(batch?: BatchSummary): string {
   if (batch?.push_status === 'success') return PUSHED_WARNING
-  return batch?.push_message ? UNCONFIRMED_WARNING : ''
+  if (batch?.push_message) return UNCONFIRMED_WARNING
+  return batch?.isPushUntraced ? UNTRACED_WARNING : ''
 }
 
 function refusesWhileQueued(batchNo: string): boolean {
@@ -90,10 +93,11 @@ async function readBatch(batchNo: string): Promise<BatchSummary | undefined> {
   return data.find(({ batch_no }) => batch_no === batchNo)
 }
 
-function confirmRepeatedPush() {
-  return confirmDeed({
-    title: '推送报账',
-    message: '本批次已经推送过或结果未确认，请先到一体化核对，确认没有再推送，避免重复支付。',
-    deed: '继续推送',
-  })
+async function mayBePushed(batch?: BatchSummary): Promise<boolean> {
+  if (!batch?.push_message && !batch?.isPushUntraced) return true
+  const doubt = batch.push_message
+    ? '本批次已经推送过或结果未确认'
+    : '恢复过备份，无法确定本批次是否推送过'
+  const message = `${doubt}，请先到一体化核对，确认没有再推送，避免重复支付。`
+  return confirmDeed({ title: '推送报账', message, deed: '继续推送' })
 }
