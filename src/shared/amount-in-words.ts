@@ -36,6 +36,7 @@ export function integerToChineseCapital(number: number): string {
   return words || '零'
 }
 
+/** Zeros at the end of a group are not spoken, so 101,000 is 壹拾万壹仟. */
 export function groupsInWords(number: number): string {
   if (number < 1e4) return integerToChineseCapital(number)
   const [size, unit] = number < 1e8 ? ([1e4, '万'] as const) : ([1e8, '亿'] as const)

@@ -3,7 +3,6 @@
 import { randomInt } from 'node:crypto'
 import { constants, copyFileSync, mkdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
-import { formatLocalDate } from '../../shared/dates.ts'
 import { buildArchiveFileName } from '../../shared/invoices/files.ts'
 import type { ArchiveNameParts, InvoiceKeys } from '../../shared/invoices/intake.ts'
 import { now } from '../app/clock.ts'
@@ -12,7 +11,7 @@ import { guardDevIsolatedPath } from '../app/development/index.ts'
 import { digestOfFile } from '../app/digests.ts'
 import { isFile, uniqueVersionedPath } from '../app/files.ts'
 import { getInvoiceFilesDir } from '../app/instance/index.ts'
-import { assertPathInAllowedRoots } from '../reimbursement/index.ts'
+import { assertPathInAllowedRoots, thisMonthsInvoiceFolder } from '../reimbursement/index.ts'
 import { findHardDuplicate } from './duplicates.ts'
 
 /** Copies the file into the archive unless its invoice is registered already. */
@@ -30,7 +29,7 @@ export async function archiveAndRename(
 /** Answers the path of the copy, which lies in this month's folder of `section`. */
 export function copyIntoArchive(sourcePath: string, name: ArchiveNameParts, section = ''): string {
   const extension = path.extname(sourcePath).toLowerCase()
-  const folder = path.join(getInvoiceFilesDir(), section, formatLocalDate(now()).slice(0, 7))
+  const folder = thisMonthsInvoiceFolder(section)
   mkdirSync(guardDevIsolatedPath(folder), { recursive: true })
   const fileName = buildArchiveFileName(name, extension) ?? fallbackFileName(extension)
   return copyUnderFreeName(sourcePath, folder, fileName)

@@ -1,12 +1,11 @@
 /** What is done to the files in the watch folder. */
 
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { now } from '../app/clock.ts'
-import { guardDevIsolatedPath } from '../app/development/index.ts'
-import { isFile, renamePatiently, uniqueVersionedPath } from '../app/files.ts'
+import { isFile } from '../app/files.ts'
 import { getWatchDir, isInsideOrEqual, resolveCheckedPath } from '../app/instance/index.ts'
-import { assertPathInAllowedRoots } from '../reimbursement/index.ts'
+import { assertPathInAllowedRoots, moveUnderFreeName } from '../reimbursement/index.ts'
 
 export function assertInWatchDir(value: unknown, label: string): string {
   return assertPathInAllowedRoots(value, [getWatchDir()], label)
@@ -27,20 +26,9 @@ export function removeFromWatchDir(filePath: unknown) {
 /** Null when the workbook has gone already. */
 export function moveWatchedWorkbook(filePath: string, folder: string): string | null {
   const file = assertInWatchDir(filePath, '监控目录表格')
-  return isFile(file) ? moveUnderFreeName(file, folder, path.basename(file)) : null
+  return isFile(file) ? moveUnderFreeName(file, folder) : null
 }
 
 export function sizeOfFile(file: string): number {
   return statSync(file, { throwIfNoEntry: false })?.size ?? 0
-}
-
-function moveUnderFreeName(file: string, folder: string, fileName: string): string {
-  try {
-    mkdirSync(guardDevIsolatedPath(folder), { recursive: true })
-    const target = uniqueVersionedPath(folder, fileName)
-    renamePatiently(file, target)
-    return target
-  } catch (cause) {
-    throw new Error(`“${path.basename(file)}”无法移走。请确认该文件没有打开，然后重试`, { cause })
-  }
 }

@@ -35,16 +35,23 @@ export function invoiceFileRoots(): string[] {
 export function moveInvoiceFileToTrash(filePath: unknown): string | null {
   if (!filePath) return null
   const file = assertPathInAllowedRoots(filePath, invoiceFileRoots(), '发票文件')
-  if (!isFile(file)) return null
-  const folder = path.join(getInvoiceFilesDir(), '_trash', formatLocalDate(now()).slice(0, 7))
-  mkdirSync(guardDevIsolatedPath(folder), { recursive: true })
-  const trashPath = uniqueVersionedPath(folder, path.basename(file))
+  return isFile(file) ? moveUnderFreeName(file, thisMonthsInvoiceFolder('_trash')) : null
+}
+
+export function thisMonthsInvoiceFolder(section: string): string {
+  return path.join(getInvoiceFilesDir(), section, formatLocalDate(now()).slice(0, 7))
+}
+
+/** Answers where the file lies now. */
+export function moveUnderFreeName(file: string, folder: string, fileName = path.basename(file)) {
   try {
-    renamePatiently(file, trashPath)
+    mkdirSync(guardDevIsolatedPath(folder), { recursive: true })
+    const target = uniqueVersionedPath(folder, fileName)
+    renamePatiently(file, target)
+    return target
   } catch (cause) {
     throw new Error(`“${path.basename(file)}”无法移走。请确认该文件没有打开，然后重试`, { cause })
   }
-  return trashPath
 }
 
 export function restoreInvoiceFileFromTrash(trashPath: string, formerPath: string) {

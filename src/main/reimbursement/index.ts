@@ -15,8 +15,10 @@ export {
   invoiceFileRoots,
   isInsideAnyRoot,
   moveInvoiceFileToTrash,
+  moveUnderFreeName,
   openWithSystem,
   restoreInvoiceFileFromTrash,
+  thisMonthsInvoiceFolder,
 } from './files.ts'
 export { registerReimbursementIpc } from './ipc.ts'
 export { listBatchDetailRows } from './ledger/installments.ts'

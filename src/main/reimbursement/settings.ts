@@ -1,4 +1,5 @@
 import { REIMBURSEMENT_PRINT_SETTING_KEYS } from '../../shared/reimbursement/print-settings.ts'
+import { TRAVEL_PRINT_SETTING_KEYS } from '../../shared/travel-mobile/print-settings.ts'
 import { requirePermission } from '../app/auth/index.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { getSetting, setSetting } from '../app/settings/index.ts'
@@ -8,7 +9,7 @@ const LOCKED_UNIT_KEYS = ['unit_name', 'unit_code']
 const UNIT_KEYS = [...LOCKED_UNIT_KEYS, 'unit_short']
 const PRINT_KEYS = [
   ...Object.values(REIMBURSEMENT_PRINT_SETTING_KEYS),
-  ...['layout', 'printer', 'forms'].map((name) => `reimbursement.print.travel.${name}`),
+  ...Object.values(TRAVEL_PRINT_SETTING_KEYS),
 ]
 const SETTINGS_WHITELIST = [...UNIT_KEYS, ...PRINT_KEYS]
 

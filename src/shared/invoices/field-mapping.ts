@@ -1,5 +1,5 @@
 import { readNumber } from '../numbers.ts'
-import { toTrimmedText } from '../text.ts'
+import { toTrimmedText, withSingleBlanks } from '../text.ts'
 import {
   type InvoiceField,
   type InvoiceParsedFields,
@@ -64,7 +64,7 @@ export function invoiceColumnForField(field: string): string {
 
 /** An invoice prints both in one box: "开户行:某某银行某某支行 账号:6200 0000 0011". */
 export function splitBankAndAccount(printed: string | null | undefined) {
-  const text = toTrimmedText(printed).replace(/\s+/g, ' ')
+  const text = withSingleBlanks(printed)
   const match = LABELLED_ACCOUNT.exec(text) ?? TRAILING_ACCOUNT.exec(text)
   const bank = text
     .slice(0, match?.index)

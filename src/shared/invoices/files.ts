@@ -6,6 +6,11 @@ export const INVOICE_FILE_EXTENSIONS = [...IMAGE_INVOICE_EXTENSIONS, '.pdf', '.o
 /** A viewer that knows `view` fits the page to its width, so that number and total are in sight. */
 const PDF_VIEWER_SETTINGS = '#pagemode=none&navpanes=0&zoom=100&view=FitH'
 
+/** A page can show it as a picture. */
+export function isPictureFile(filePath: string): boolean {
+  return [...IMAGE_INVOICE_EXTENSIONS, '.gif'].some((it) => filePath.toLowerCase().endsWith(it))
+}
+
 /** The address under which a page can show a file of the business folders. */
 export function safeFileUrl(filePath: string): string {
   const viewerSettings = /\.pdf$/i.test(filePath) ? PDF_VIEWER_SETTINGS : ''

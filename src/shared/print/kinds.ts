@@ -44,6 +44,10 @@ export function normalizeSummarySheetName<Value>(value: Value): Value | string {
   return value.replace(new RegExp(FORMER_SUMMARY_NAMES.join('|'), 'g'), SUMMARY_SHEET_NAME)
 }
 
+export function isPaper(value: unknown): value is Paper {
+  return PAPERS.some((paper) => paper === value)
+}
+
 export function normalizeSalaryPaper(value: unknown): Paper {
   return value === 'a4' ? 'a4' : 'small'
 }

@@ -1,6 +1,7 @@
-import { isRecord } from '../json.ts'
+import { isRecord, parseJsonList } from '../json.ts'
 import { clamp } from '../numbers.ts'
 import {
+  isPaper,
   normalizeSalaryPaper,
   PAPERS,
   type Paper,
@@ -186,19 +187,16 @@ function normalizePrintProfileMaps(settings: SomeSettings): ProfileMaps {
 function assertPrintProfileKey(key: string, isVoucher: boolean) {
   const [printer, kind, paper] = keyParts(key, isVoucher ? 2 : 3)
   if (typeof printer !== 'string') throw new Error('打印配置索引无效')
-  if (isVoucher && !VOUCHER_PRINT_KINDS.includes(kind)) throw new Error('打印凭证类型无效')
-  if (!isVoucher && !(REPORT_PRINT_KINDS.includes(kind) && PAPERS.includes(paper)))
+  if (isVoucher && !VOUCHER_PRINT_KINDS.some((it) => it === kind))
+    throw new Error('打印凭证类型无效')
+  if (!isVoucher && !(REPORT_PRINT_KINDS.some((it) => it === kind) && isPaper(paper)))
     throw new Error('打印报表类型或纸张无效')
 }
 
 /** None unless the key is a list of that length. */
-function keyParts(key: string, length: number) {
-  try {
-    const parts = JSON.parse(key)
-    return Array.isArray(parts) && parts.length === length ? parts : []
-  } catch {
-    return []
-  }
+function keyParts(key: string, length: number): unknown[] {
+  const parts = parseJsonList(key)
+  return parts.length === length ? parts : []
 }
 
 function isLegacyPrinter(settings: SomeSettings, printer: string, storedPrinter = '') {

@@ -1,6 +1,6 @@
 /** How the reimbursement pages and papers write amounts. */
 
-import { integerToChineseCapital } from '../amount-in-words.ts'
+import { groupsInWords, integerToChineseCapital } from '../amount-in-words.ts'
 import { formatMoneyZh, roundMoney, toCents } from '../money.ts'
 import { readNumber } from '../numbers.ts'
 import { textOf } from './tables.ts'
@@ -32,7 +32,7 @@ export function reimbursementAmountInCapitals(amount: string | number): string {
   const [yuan, jiao, fen] = [Math.floor(cents / 100), Math.floor(cents / 10) % 10, cents % 10]
   return [
     number < 0 ? '负' : '',
-    yuan ? `${integerInCapitals(yuan)}元` : '',
+    yuan ? `${groupsInWords(yuan)}元` : '',
     jiao ? `${integerToChineseCapital(jiao)}角` : '',
     !jiao && yuan && fen ? '零' : '',
     fen ? `${integerToChineseCapital(fen)}分` : '整',
@@ -49,13 +49,4 @@ export function importCellText(header: string, value: unknown): string {
 
 function readAmount(amount: string | number) {
   return readNumber(String(amount).replace(/[\s,¥￥]/g, ''))
-}
-
-/** Group by group: zeros at the end of a group are not spoken, so 101,000 is 壹拾万壹仟. */
-function integerInCapitals(number: number): string {
-  if (number < 1e4) return integerToChineseCapital(number)
-  const [size, unit] = number < 1e8 ? [1e4, '万'] : [1e8, '亿']
-  const rest = number % size
-  const head = integerInCapitals(Math.floor(number / size)) + unit
-  return rest ? head + (rest < size / 10 ? '零' : '') + integerInCapitals(rest) : head
 }

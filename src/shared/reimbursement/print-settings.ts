@@ -2,7 +2,7 @@
 
 import { isRecord, parseJsonList, parseJsonRecord } from '../json.ts'
 import { clamp, readNumber } from '../numbers.ts'
-import { PAPERS, type Paper } from '../print/kinds.ts'
+import { isPaper, type Paper } from '../print/kinds.ts'
 import {
   defaultReportPrintProfile,
   defaultVoucherPrintProfile,
@@ -177,8 +177,4 @@ function partsAfterPrinter(key: string, count: number): unknown[] {
 
 function tabOfKind(kind: unknown) {
   return REPORT_TABS.find((tab) => reportKindId(tab) === kind)
-}
-
-function isPaper(value: unknown): value is Paper {
-  return PAPERS.some((paper) => paper === value)
 }

@@ -1,6 +1,7 @@
 /** The invoice that a capture becomes. */
 
 import { BANK_CHECK_TAG, describeBankDifference } from '../invoices/bank-defaults.ts'
+import { INVOICE_OPEN } from '../reimbursement/ledger.ts'
 import {
   type AccountSubject,
   type BankAccount,
@@ -58,7 +59,7 @@ export function buildInvoiceFromCapture(
   return {
     ...printedColumns(capture),
     ...subjectDefaultsFor(toTrimmedText(capture.account_subject), subject),
-    status: '待报销',
+    status: INVOICE_OPEN,
     file_path: attachments.find(({ localPath }) => localPath)?.localPath ?? '',
     payee_type: payee.type,
     reimburser_name: payee.type === 'advance' ? payee.name : '',

@@ -2,6 +2,7 @@
 
 import { isRecord, parseJsonRecord } from '../json.ts'
 import { clamp, readNumber } from '../numbers.ts'
+import { A4_MM } from '../print/layout.ts'
 
 export const TRAVEL_PRINT_SETTING_KEYS = {
   layout: 'reimbursement.print.travel.layout',
@@ -67,7 +68,7 @@ export function enabledKindsOf(kinds: readonly unknown[]): TravelDocumentKind[] 
 }
 
 export function paperSizeOf({ paper, width, height }: TravelPrintSetting) {
-  return paper === 'a4' ? { width: 210, height: 297 } : { width, height }
+  return paper === 'a4' ? A4_MM : { width, height }
 }
 
 /** Paper of twice the height takes two 登记单. */

@@ -1,4 +1,12 @@
-import { errorMessage, showToast } from '../kit/index.ts'
+import { errorMessage, showToast, useDeed } from '../kit/index.ts'
+
+/** A button's deed whose failure is shown after `heading`. */
+export function useHeadedDeed<Values extends unknown[]>(
+  heading: string,
+  work: (...values: Values) => Promise<unknown>,
+) {
+  return useDeed(heading, (...values: Values) => succeeds(heading, () => work(...values)))
+}
 
 /** Answers whether `work` succeeded; a failure is shown after `heading`, as in “作废失败：…”. */
 export async function succeeds(heading: string, work: () => Promise<unknown>): Promise<boolean> {

@@ -4,7 +4,7 @@ import type { InvoiceFileResult } from '../../../shared/invoices/intake.ts'
 import { readInvoiceOcrRaw } from '../../../shared/invoices/ocr-raw.ts'
 import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
 import { readNumber } from '../../../shared/numbers.ts'
-import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
+import { INVOICE_OPEN, INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
 import { digestOfFile } from '../../app/digests.ts'
 import {
@@ -63,7 +63,7 @@ function hitOf(db: Connection, entry: OcrResultCacheEntry | undefined, hash: str
 /** Without all that belongs to the invoice from which the row may have been copied. */
 function asNewInvoice(cached: ParsedInvoiceRow, hash: string): ParsedInvoiceRow {
   const { id, sync_uid, batch_no, reimbursement_date, reimbursement_entries, ...row } = cached
-  const status = row.status && row.status !== INVOICE_REIMBURSED ? row.status : '待报销'
+  const status = row.status && row.status !== INVOICE_REIMBURSED ? row.status : INVOICE_OPEN
   return { ...row, file_path: '', file_hash: hash, status }
 }
 

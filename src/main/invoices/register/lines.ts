@@ -4,6 +4,7 @@ import { validateInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
 import { roundMoney } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
+import { INVOICE_OPEN } from '../../../shared/reimbursement/ledger.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
@@ -22,7 +23,7 @@ export interface RegisterLines extends Omit<RegisterImportCounts, 'importedCount
 
 const MAX_DATE_ISSUES = 10
 const FROM_REGISTER = {
-  status: '待报销',
+  status: INVOICE_OPEN,
   archived: 0,
   verify_status: 'manual',
   verify_source: 'excel',

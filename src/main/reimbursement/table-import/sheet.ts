@@ -9,13 +9,12 @@ import { isFile } from '../../app/files.ts'
 import {
   assertSafeImportArchive,
   excelCellToValue,
+  hasLostDigits,
   readWorkbookModel,
 } from '../../workbooks/index.ts'
 import { assertImportWorkbookPath } from './chosen-file.ts'
 
 const PREVIEW_ROWS = 10
-/** Excel keeps fifteen digits of a number and makes zeros of the rest. */
-const FIRST_INEXACT_NUMBER = 1e15
 
 interface Header {
   text: string
@@ -55,7 +54,7 @@ export async function readImportRecords(
     const record: ImportRecord = {}
     for (const { text, column, position } of headers) {
       const value = readCell(row.getCell(position))
-      if (typeof value === 'number' && Math.abs(value) >= FIRST_INEXACT_NUMBER)
+      if (typeof value === 'number' && hasLostDigits(Math.abs(value), null))
         throw new Error(
           `第 ${rowNumber} 行的“${text}”在 Excel 中是超过 15 位的数字，末尾几位已经丢失，没有导入任何记录。请把该列设为文本格式并重新填写`,
         )

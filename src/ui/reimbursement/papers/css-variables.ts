@@ -1,7 +1,7 @@
 import { printFontFamilyCss } from '../../../shared/print/fonts.ts'
+import { PAPER_HEIGHTS_MM } from '../../../shared/print/layout.ts'
 import type { VoucherPrintProfile } from '../../../shared/print/profiles.ts'
 import type { ReimbursementReportProfile } from '../../../shared/reimbursement/print-settings.ts'
-import { AREA_HEIGHTS_MM } from './report-pages.ts'
 
 const DEFAULT_FONTS = 'SimSun, "宋体", serif'
 
@@ -13,7 +13,7 @@ export function reportPrintCssVariables(profile: ReimbursementReportProfile) {
     '--report-side-margin': mm(profile.marginSideMm),
     '--report-scale': profile.scalePercent / 100,
     '--report-font': printFontFamilyCss(profile.fontFamily, DEFAULT_FONTS),
-    '--report-area-height': mm(AREA_HEIGHTS_MM[profile.paper]),
+    '--report-area-height': mm(PAPER_HEIGHTS_MM[profile.paper]),
   }
 }
 

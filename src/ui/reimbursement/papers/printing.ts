@@ -2,6 +2,7 @@
 
 import { nextTick } from 'vue'
 import { A4_PAGE_SIZE } from '../../../shared/print/printers.ts'
+import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
 import type { PaperTab } from '../../../shared/reimbursement/print-settings.ts'
 import { VOUCHER_PAPER_MM } from '../../../shared/reimbursement/voucher.ts'
 import { api } from '../../bridge.ts'
@@ -66,8 +67,7 @@ async function printAlone(
   const removeStyle = installPrintPageStyle(tab)
   try {
     await nextTick()
-    const answer = await api.print.currentView(request)
-    if (!answer.success) throw new Error(answer.error)
+    openEnvelope(await api.print.currentView(request))
   } finally {
     removeStyle()
     root.removeAttribute(ACTIVE_MARK)

@@ -1,9 +1,8 @@
 /** Breaks a report into pages by measuring it. What does not fit is refused, never cut. */
 
+import { A4_MM, PAPER_HEIGHTS_MM } from '../../../shared/print/layout.ts'
 import type { ReimbursementReportProfile } from '../../../shared/reimbursement/print-settings.ts'
 
-const PAGE_WIDTH_MM = 210
-export const AREA_HEIGHTS_MM = { a4: 297, small: 130 }
 const PAPER_LABELS = { a4: 'A4', small: '顶部 210×130 mm 裁剪' }
 const TOLERANCE_PX = 1
 
@@ -21,7 +20,7 @@ export function layOutReportPages(
   sheet: Element,
   profile: ReimbursementReportProfile,
 ): HTMLElement[] {
-  if (!(profile.scalePercent > 0 && PAGE_WIDTH_MM - 2 * profile.marginSideMm > 0))
+  if (!(profile.scalePercent > 0 && A4_MM.width - 2 * profile.marginSideMm > 0))
     throw new Error('报表缩放或页边距无效')
   const table = sheet.querySelector<HTMLTableElement>(':scope > table')
   if (!table) throw new Error('未找到报表明细')
@@ -110,8 +109,8 @@ function assertWithinWidth({ area, content, table }: Page) {
 
 function isWithinHeight({ area, content }: Page, profile: ReimbursementReportProfile) {
   const { top, width } = area.getBoundingClientRect()
-  const usableMm = AREA_HEIGHTS_MM[profile.paper] - profile.marginTopBottomMm
-  const limit = top + (usableMm * width) / PAGE_WIDTH_MM
+  const usableMm = PAPER_HEIGHTS_MM[profile.paper] - profile.marginTopBottomMm
+  const limit = top + (usableMm * width) / A4_MM.width
   return content.getBoundingClientRect().bottom <= limit + TOLERANCE_PX
 }
 

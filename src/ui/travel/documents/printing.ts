@@ -1,6 +1,8 @@
 /** Travel forms are printed from the main page itself, one kind after the other. */
 
 import { nextTick, shallowReactive } from 'vue'
+import { PX_PER_MM } from '../../../shared/print/layout.ts'
+import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
 import { buildTravelForms, type TravelForm } from '../../../shared/travel-mobile/forms.ts'
 import {
   paperSizeOf,
@@ -17,7 +19,6 @@ import { showToast } from '../../kit/index.ts'
 import { succeeds } from '../failures.ts'
 import type { TravelPrintSettings } from './settings.ts'
 
-const MM_PER_PIXEL = 25.4 / 96
 const OVERFLOW_TOLERANCE_MM = 0.8
 
 export interface TravelPrintJob {
@@ -77,8 +78,7 @@ export function useTravelPrinting(
       checkTravelPrintOverflow(kind)
       const landscape = (setting.paper === 'sheet' && setting.landscape) || undefined
       return await succeeds(`${TRAVEL_DOCUMENTS[kind].label}打印失败`, async () => {
-        const answer = await api.print.currentView({ printerName, landscape, scaleFactor: 100 })
-        if (!answer.success) throw new Error(answer.error)
+        openEnvelope(await api.print.currentView({ printerName, landscape, scaleFactor: 100 }))
       })
     } finally {
       printing.job = undefined
@@ -101,7 +101,7 @@ function installPageRule(setting: TravelPrintSetting): Element {
 function checkTravelPrintOverflow(kind: TravelDocumentKind) {
   const { label, height } = TRAVEL_DOCUMENTS[kind]
   const form = document.querySelector('.travel-page > *')
-  const bottom = (form?.scrollHeight ?? 0) * MM_PER_PIXEL
+  const bottom = (form?.scrollHeight ?? 0) / PX_PER_MM
   if (bottom - height > OVERFLOW_TOLERANCE_MM)
     console.warn(
       `[套打] ${label}的内容最低点在 ${bottom.toFixed(2)}mm，已超出纸高 ${height}mm ${(bottom - height).toFixed(2)}mm，纸边会切掉这部分。请调行高把它收回纸内，不要用缩放去凑——缩放会让针打掉笔画。`,
