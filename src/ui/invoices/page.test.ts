@@ -20,7 +20,6 @@ after(() => app.stop())
 await app.login()
 await app.storeSchool()
 const { page } = app
-page.setDefaultTimeout(15_000)
 
 const archive = path.join(app.instance.dataRoot, 'invoice_files', '2024-03')
 const ask = (action: string, ...values: unknown[]) => askReimbursement(app, action, ...values)

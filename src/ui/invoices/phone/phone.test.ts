@@ -18,7 +18,6 @@ await app.sql(
   `INSERT INTO bank_account (payee_name, payee_account) VALUES ('顾明山', '6200000011')`,
 )
 const { page } = app
-page.setDefaultTimeout(15_000)
 
 const { button, press, see } = controlsOf(() => page)
 
