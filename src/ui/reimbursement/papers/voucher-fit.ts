@@ -6,23 +6,37 @@ const BOX_TOLERANCE_PX = 1.5
 const TOLERANCE_PX = 1
 
 /** Gives each one-line field the largest half-point size at which it fits. */
-export function shrinkVoucherFields(root: Element): void {
-  for (const field of root.querySelectorAll<HTMLElement>('.voucher-field:not(.multiline)'))
-    for (let size = LARGEST_PT; size >= SMALLEST_PT; size -= 0.5) {
-      field.style.fontSize = `${size}pt`
-      if (!isTooWide(field)) break
-    }
+export function shrinkVoucherFields(sheet: HTMLElement): void {
+  atFullSize(sheet, () => {
+    for (const field of sheet.querySelectorAll<HTMLElement>('.voucher-field:not(.multiline)'))
+      for (let size = LARGEST_PT; size >= SMALLEST_PT; size -= 0.5) {
+        field.style.fontSize = `${size}pt`
+        if (!isTooWide(field)) break
+      }
+  })
 }
 
 export function assertVoucherFieldsFit(root: Element): void {
-  const sheet = root.querySelector('.voucher-sheet')
+  const sheet = root.querySelector<HTMLElement>('.voucher-sheet')
   if (!sheet) throw new Error('未找到凭证打印内容')
   shrinkVoucherFields(sheet)
+  if (atFullSize(sheet, () => hasTextThatSticksOut(sheet)))
+    throw new Error('凭证有文字超出固定栏位或纸张，请调整字体、偏移后重试；本次未发送打印')
+}
+
+/** A narrow window shows the sheet smaller than it is printed. */
+function atFullSize<Result>(sheet: HTMLElement, measure: () => Result): Result {
+  sheet.style.scale = 'none'
+  const result = measure()
+  sheet.style.scale = ''
+  return result
+}
+
+function hasTextThatSticksOut(sheet: Element): boolean {
   const fields = [...sheet.querySelectorAll('.voucher-field')]
   const boxes = fields.map((field) => field.getBoundingClientRect())
   const paper = sheet.getBoundingClientRect()
-  if (fields.some((field) => field.textContent?.trim() && sticksOut(field, boxes, paper)))
-    throw new Error('凭证有文字超出固定栏位或纸张，请调整字体、偏移后重试；本次未发送打印')
+  return fields.some((field) => field.textContent?.trim() && sticksOut(field, boxes, paper))
 }
 
 function sticksOut(field: Element, boxes: DOMRect[], paper: DOMRect): boolean {
