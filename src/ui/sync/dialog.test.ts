@@ -91,3 +91,15 @@ test('conflicts of a record, a setting, a registration and a month are compared 
   }
   await assertInStep(p, q)
 })
+
+test('the statistics on view follow a sync', async () => {
+  await press('关闭')
+  await press('统计分析')
+  await page.getByRole('button', { name: '按民族统计' }).click()
+  await page.getByRole('row', { name: /^汉族/ }).waitFor()
+  await p.sql(`UPDATE 人事信息 SET 民族 = '苗族'`)
+  await sync(p)
+  await press('同步数据')
+  await dialog.getByRole('button', { name: '同步数据' }).click()
+  await page.getByRole('row', { name: /^苗族/ }).waitFor()
+})
