@@ -1,5 +1,6 @@
 import { withoutBlanks } from '../text.ts'
 import type { InvoiceImportStatus, InvoiceOcrRaw, PayeeMatchStatus } from './intake.ts'
+import { importStatusLabel } from './labels.ts'
 import type { InvoiceRecognitionStep, ParsedInvoiceRow } from './parse.ts'
 import { withAsciiLettersAndDigits } from './text/forms.ts'
 
@@ -16,13 +17,6 @@ interface ImportFacts {
 }
 
 const AUTO_SAVE_IMPORT_STATUSES: unknown[] = ['AUTO_LOCAL_VERIFIED', 'PENDING_PAYEE']
-const STATUS_LABELS: Partial<Record<InvoiceImportStatus, string>> = {
-  PENDING_AMOUNT: '金额待复核',
-  PENDING_PAYEE: '待确认收款人',
-  NEED_PLATFORM_VERIFY: '需平台查验',
-  PLATFORM_VERIFIED: '已通过平台查验',
-  MANUAL_REVIEW: '需人工处理',
-}
 
 export function isAutoSaveable(row: ParsedInvoiceRow): boolean {
   return AUTO_SAVE_IMPORT_STATUSES.includes(row.import_status) && Number(row.total_amount) > 0
@@ -63,7 +57,7 @@ export function pendingReasonText(
     !row.invoice_no && '缺发票号',
     payeeMatchStatus === 'none' && '收款人未匹配',
   ].filter(Boolean)
-  const label = STATUS_LABELS[importStatus] ?? '需手工处理'
+  const label = importStatus === 'AUTO_LOCAL_VERIFIED' ? '需手工处理' : importStatusLabel(importStatus)
   return lacks.length ? `${label}: ${lacks.join('、')}` : label
 }
 

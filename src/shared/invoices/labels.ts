@@ -15,6 +15,22 @@ export const recognitionStepStatusLabel = labelling({
   quota_exhausted: '⊘ 配额不足',
 })
 
+export const importStatusLabel = labelling({
+  AUTO_LOCAL_VERIFIED: '本地校验通过',
+  PENDING_AMOUNT: '金额待复核',
+  PENDING_PAYEE: '待确认收款人',
+  NEED_PLATFORM_VERIFY: '需平台查验',
+  PLATFORM_VERIFIED: '已通过平台查验',
+  MANUAL_REVIEW: '需人工处理',
+})
+
+export const payeeMatchLabel = labelling({
+  unknown: '未比对',
+  exact: '完全一致',
+  fuzzy: '名称相近',
+  none: '未找到',
+})
+
 export const amountSourceLabel = labelling({
   qr: 'QR码确认',
   structured: '结构化(PDF/OFD)',
