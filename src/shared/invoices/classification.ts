@@ -57,7 +57,8 @@ export function pendingReasonText(
     !row.invoice_no && '缺发票号',
     payeeMatchStatus === 'none' && '收款人未匹配',
   ].filter(Boolean)
-  const label = importStatus === 'AUTO_LOCAL_VERIFIED' ? '需手工处理' : importStatusLabel(importStatus)
+  const label =
+    importStatus === 'AUTO_LOCAL_VERIFIED' ? '需手工处理' : importStatusLabel(importStatus)
   return lacks.length ? `${label}: ${lacks.join('、')}` : label
 }
 

@@ -87,7 +87,8 @@ const renameUnit = (name: string) =>
     name,
   )
 
-test('the voucher is one page of nothing but its fields', async () => {
+test('the voucher is one page of nothing but its fields, also when it is shown smaller', async () => {
+  await page.setViewportSize({ width: 1100, height: 720 })
   await renameUnit('澄阜县青禾镇第二中心实验小学')
   await openPapers(short.batchNo)
   await showTab('报销凭证')
