@@ -5,6 +5,7 @@ import { test } from 'node:test'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ImportWatcherStatus } from '../src/shared/import-folder/import-watcher.ts'
 import { startTestCore } from './support/core.ts'
+import { eventually } from './support/waiting.ts'
 import { workbookBytes } from './support/workbooks.ts'
 
 const resume = (name: string) =>
@@ -15,16 +16,11 @@ const resume = (name: string) =>
     ],
   })
 
-test('dropped workbooks come in once, whatever happens meanwhile', {
-  timeout: 90_000,
-}, async () => {
+test('dropped workbooks come in once, whatever happens meanwhile', async () => {
   await using core = await startTestCore({ now: '2025-03-20T09:00:00' })
   await core.login()
   const folder = core.instance.importFolder
   const moved = (name: string) => existsSync(join(folder, '已导入', name))
-  const until = async (isDone: () => boolean) => {
-    while (!isDone()) await wait(100)
-  }
 
   for (const name of ['~$慢.xlsx', '说明.txt']) writeFileSync(join(folder, name), '甲')
   mkdirSync(join(folder, '旧文件'))
@@ -37,16 +33,16 @@ test('dropped workbooks come in once, whatever happens meanwhile', {
     await wait(700)
   }
   for (const name of ['甲', '乙']) writeFileSync(join(folder, `${name}.xlsx`), resume(name))
-  await until(() => moved('慢.xlsx'))
+  await eventually(() => moved('慢.xlsx'))
 
   // The second file is on its way when the power fails.
-  while (!(await core.sql(`SELECT 1 FROM 职级简历 WHERE 姓名 IN ('甲', '乙')`)).length)
-    await wait(20)
+  const arrived = () => core.sql(`SELECT 1 FROM 职级简历 WHERE 姓名 IN ('甲', '乙')`)
+  await eventually(async () => (await arrived()).length)
   await core.kill()
   await core.restart()
-  await until(() => moved('甲.xlsx') && moved('乙.xlsx'))
+  await eventually(() => moved('甲.xlsx') && moved('乙.xlsx'))
   writeFileSync(join(folder, '乙.xlsx'), resume('丙'))
-  await until(() => moved('乙_v2.xlsx'))
+  await eventually(() => moved('乙_v2.xlsx'))
 
   const imported = await core.sql('SELECT 姓名 FROM 职级简历')
   assert.deepEqual(imported.map(({ 姓名 }) => 姓名).sort(), ['慢', '甲', '乙', '丙'].sort())
@@ -59,9 +55,7 @@ test('dropped workbooks come in once, whatever happens meanwhile', {
   assert.deepEqual([status.running, status.logs.length], [true, 4])
 })
 
-test('a staff register cut off before its child rows is completed at the next start', {
-  timeout: 90_000,
-}, async () => {
+test('a staff register cut off before its child rows is completed at the next start', async () => {
   await using core = await startTestCore({ now: '2025-03-20T09:00:00' })
   const file = join(core.instance.importFolder, '名册.xlsx')
   const cells = { 0: 1, 2: '李四', 4: '110101199502280033', 26: '一（1）班；一（2）班' }
@@ -72,9 +66,9 @@ test('a staff register cut off before its child rows is completed at the next st
   )
   const count = async (table: string) => (await core.sql(`SELECT id FROM ${table}`)).length
 
-  while (!(await count('在编教职工基本信息'))) await wait(5)
+  await eventually(() => count('在编教职工基本信息'), { everyMs: 5 })
   await core.kill()
   await core.restart()
-  while (existsSync(file)) await wait(100)
+  await eventually(() => !existsSync(file))
   assert.deepEqual([await count('在编教职工基本信息'), await count('教职工任教信息')], [1, 2])
 })

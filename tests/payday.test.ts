@@ -6,6 +6,7 @@ import { controlsOf } from './support/controls.ts'
 import { listRuns, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { readPdfPages } from './support/printers.ts'
 import { inventSchool } from './support/school.ts'
+import { letClicksPassToasts, toastsOf } from './support/toasts.ts'
 
 const NAME = '<b>甲</b>'
 const app = await startTestApp({ now: SAMPLE_DAY })
@@ -16,8 +17,7 @@ school.people[0].name = NAME
 school.rows.在职工资[0].姓名 = NAME
 const input = await prepareMonth(app, { school, mode: 'salary-workbook' })
 await page.reload()
-// Toasts lie over the buttons, and stay for as long as the pointer rests on them.
-await page.addStyleTag({ content: '.el-message { pointer-events: none }' })
+await letClicksPassToasts(page)
 
 const { button, press, see } = controlsOf(() => page, { exact: true })
 const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
@@ -38,8 +38,8 @@ test('differences are written neither when cancelled nor after a new file has co
   await see(NAME)
   await press('取消')
   await see('已取消，未写入工资差异')
-  const toasts = page.locator('.el-message', { hasText: '已取消，未写入工资差异' })
-  await toasts.first().waitFor()
+  const toasts = toastsOf(page, '已取消，未写入工资差异')
+  await toasts.first().waitFor({ state: 'attached' })
   assert.equal(await toasts.count(), 1)
 
   await reachDifferences()
@@ -75,7 +75,7 @@ test('全部打印 needs both printers and ignores a page range', async () => {
   await page.getByRole('option', { name: '凭证打印机' }).click()
   await pageRange.fill('1')
   await press('全部打印')
-  await page.getByText('已发送 6 项到打印机').waitFor({ timeout: 120_000 })
+  await see(/已发送 6 项到打印机/)
 
   const printers = app.printed.map(({ printerName }) => printerName.slice(0, 2))
   assert.deepEqual(printers, ['报表', '报表', '报表', '报表', '凭证', '报表'])

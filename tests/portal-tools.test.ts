@@ -11,12 +11,14 @@ import {
   externalSitePartition,
 } from '../src/shared/app/external-sites.ts'
 import { startTestApp, type TestApp } from './support/app.ts'
+import { controlsOf } from './support/controls.ts'
 import { NOTICE_PAGE } from './support/portal/areas/notice-registration.ts'
 import { PAYMENT_LIST } from './support/portal/areas/payments.ts'
 import { PLAN_LIST } from './support/portal/areas/plans.ts'
 import { SALARY_PAYMENT_PAGE } from './support/portal/areas/salary-payment.ts'
-import { type DrivenView, eventually, openPortalPage, openView } from './support/portal/driving.ts'
+import { type DrivenView, openPortalPage, openView } from './support/portal/driving.ts'
 import { startTestPortal, type TestPortal } from './support/portal/index.ts'
+import { eventually } from './support/waiting.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'portal-tools-'))
 const helper = join(folder, 'helper')
@@ -42,6 +44,7 @@ after(async () => {
   rmSync(folder, { recursive: true })
 })
 
+const { see } = controlsOf(() => app.page)
 const button = (name: string) => app.page.getByRole('button', { name })
 
 test('after a dozen frame loads each page has its buttons once', async () => {
@@ -75,7 +78,7 @@ test('a recording holds neither the password nor the identity number that were s
     body: JSON.stringify(Object.fromEntries(new FormData(document.forms[0]))) }).then((answer) => answer.text())`)
   await app.queueDialogs(file)
   await button('停止录制').click()
-  await app.page.getByText('录制已保存').waitFor()
+  await see('录制已保存')
   await app.page.getByRole('dialog').getByRole('button', { name: '关闭', exact: true }).click()
 
   const text = readFileSync(file, 'utf8')
@@ -123,6 +126,6 @@ test('the helper’s answer is shown, whatever it logs before it and however it 
   await button('采集助手').click()
   await button('开始采集登录 Key 弹窗').click()
   await app.page.getByRole('button', { name: '开始采集', exact: true }).click()
-  await app.page.getByText('采集完成，读取到 1 个候选 Key').waitFor()
+  await see('采集完成，读取到 1 个候选 Key')
   await app.page.getByRole('cell', { name: '经办甲' }).waitFor()
 })

@@ -4,21 +4,18 @@ import assert from 'node:assert/strict'
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { periodOfDate } from '../src/shared/periods.ts'
 import { startTestApp, type TestApp } from './support/app.ts'
+import { controlsOf } from './support/controls.ts'
+import { SAMPLE_DAY } from './support/month.ts'
 import { baseData } from './support/portal/areas/base-data.ts'
 import { framework } from './support/portal/areas/framework.ts'
 import { CONTROL_WIDTH, placeOfControl } from './support/portal/areas/samples.ts'
-import {
-  type DrivenView,
-  eventually,
-  openPortalPage,
-  viewInWindow,
-} from './support/portal/driving.ts'
+import { type DrivenView, openPortalPage, viewInWindow } from './support/portal/driving.ts'
 import { startTestPortal, type TestPortal } from './support/portal/index.ts'
 import { inventSchool } from './support/school.ts'
+import { eventually } from './support/waiting.ts'
 
-const school = inventSchool(3, periodOfDate(new Date()))
+const school = inventSchool()
 const FUND_ADDRESS = 'https://fund.example.invalid/'
 const outsidePages = { [FUND_ADDRESS]: '公积金' }
 let portal: TestPortal
@@ -27,7 +24,11 @@ let view: DrivenView
 
 before(async () => {
   portal = await startTestPortal(school)
-  app = await startTestApp({ env: { PAYROLL_PORTAL_HOST: portal.host }, outsidePages })
+  app = await startTestApp({
+    now: SAMPLE_DAY,
+    env: { PAYROLL_PORTAL_HOST: portal.host },
+    outsidePages,
+  })
   await app.storeSchool({ ...school, rows: {} })
   view = await openPortalPage(app)
 })
@@ -36,7 +37,7 @@ after(async () => {
   await portal?.stop()
 })
 
-const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const { button, see } = controlsOf(() => app.page)
 const tab = (name: string) => app.page.getByLabel('网页标签').getByRole('button', { name })
 const picture = () => app.page.locator('canvas:visible')
 const clickControl = (name: Parameters<typeof placeOfControl>[0]) =>
@@ -80,7 +81,7 @@ test('what the user types, pastes, chooses and confirms reaches the portal', asy
 
   for (const answer of ['取消', '确定']) {
     await clickControl('send')
-    await page.getByText('确定提交吗？').waitFor()
+    await see('确定提交吗？')
     await button(answer).click()
   }
   const { file: upload, ...fields } = (await eventually(() => portal.received('/send')[0])).body
@@ -106,7 +107,7 @@ test('a pop-up becomes a tab with the same login; the 预算 Key tab has none', 
 test('a portal that is out of reach says so, and 刷新 brings it back', async () => {
   portal.misbehave('/controls', { answer: 'drop' })
   await button('刷新').click()
-  await app.page.getByText('暂时打不开一体化系统').waitFor()
+  await see('暂时打不开一体化系统')
   portal.behave()
   await button('刷新').last().click()
   await picture().waitFor()
@@ -114,7 +115,7 @@ test('a portal that is out of reach says so, and 刷新 brings it back', async (
 
 test('刷新 opens an outside site at the address that was set meanwhile', async () => {
   await button('公积金').click()
-  await app.page.getByText('暂时打不开公积金').waitFor()
+  await see('暂时打不开公积金')
   await app.request('external-sites:set', { gongjijin: FUND_ADDRESS })
   await button('刷新').last().click()
   await app.page.getByTitle(FUND_ADDRESS).waitFor()
@@ -125,17 +126,13 @@ test('the salary tables are filled from the exports, but never from a part of th
   const names = () => app.sql('SELECT 姓名 FROM 在职工资')
   portal.misbehave('expExcelPost', { answer: 403, times: 1 })
   await button('初始化工资数据').click()
-  await app.page
-    .getByText('一体化工资导出不完整：1 个组合失败；为避免覆盖本地数据，未执行重新初始化。')
-    .waitFor()
+  await see('一体化工资导出不完整：1 个组合失败；为避免覆盖本地数据，未执行重新初始化。')
   assert.deepEqual(await names(), [])
 
   await button('工资数据').click()
   await button('更多操作').click()
   await app.page.getByRole('menuitem', { name: '从一体化重新初始化' }).click()
-  await app.page
-    .getByText('已初始化工资数据：导入 3 行（在职工资 1 行；退休工资 1 行；其他工资 1 行）')
-    .waitFor()
+  await see('已初始化工资数据：导入 3 行（在职工资 1 行；退休工资 1 行；其他工资 1 行）')
   await app.page.getByText(school.people[0].name).waitFor()
   assert.match(await app.log(), /\[salary-export\] 💾 2 个文件待入库/)
 })
@@ -152,11 +149,9 @@ test('自动填入 stores the budget codes of the unit’s own account set', asy
 
   portal.misbehave('getBaseInfoListInside', { answer: 'login-page', times: 1 })
   await fill()
-  await app.page.getByText('请先登录 0101 业务账号后再点自动填入').waitFor()
+  await see('请先登录 0101 业务账号后再点自动填入')
   await fill()
-  await app.page
-    .getByText(`已填入并保存：事业人员工资 3301；退休提租补贴 ${retired.code}`)
-    .waitFor()
+  await see(`已填入并保存：事业人员工资 3301；退休提租补贴 ${retired.code}`)
   assert.equal((await app.request('unit-settings:get')).budgetActiveCode, '3301')
   await dialog.getByRole('button', { name: '关闭', exact: true }).click()
   await button('工资数据').click()
@@ -164,7 +159,7 @@ test('自动填入 stores the budget codes of the unit’s own account set', asy
 
 test('a hidden tab can ask its question', async () => {
   const answer = view.run(`confirm('继续吗？')`)
-  await app.page.getByText('继续吗？').waitFor()
+  await see('继续吗？')
   await button('确定').click()
   assert.equal(await answer, true)
 })
@@ -174,10 +169,10 @@ test('a downloaded workbook goes to the import folder; one that is cut off leave
   await showControls()
   portal.misbehave('/download', { answer: 'half' })
   await clickControl('download')
-  await app.page.getByText(/^一体化下载未完成（\w+）：工资\.xlsx$/).waitFor()
+  await see(/^一体化下载未完成（\w+）：工资\.xlsx$/)
   assert.deepEqual(readdirSync(join(app.instance.importFolder, '下载待识别')), [])
 
   portal.behave()
   await clickControl('download')
-  await app.page.getByText(/^已自动入库：工资\.xlsx → .*一体化_工资_\d{8}_\d{6}_\d\.xlsx/).waitFor()
+  await see(/^已自动入库：工资\.xlsx → .*一体化_工资_\d{8}_\d{6}_\d\.xlsx/)
 })

@@ -5,19 +5,19 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
+import { controlsOf } from './support/controls.ts'
 import { salaryExportBytes } from './support/history.ts'
 import { reimburseInvoices } from './support/invoices.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { payments } from './support/portal/areas/payments.ts'
 import { salaryImport } from './support/portal/areas/salary-import.ts'
 import { salaryReview } from './support/portal/areas/salary-review.ts'
-import { eventually, openPortalPage } from './support/portal/driving.ts'
+import { openPortalPage } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
 import { centsOf } from './support/portal/uploads.ts'
 import { inventSchool } from './support/school.ts'
-
-/** Toasts lie over the buttons, and stay for as long as the pointer rests on them. */
-const PASSIVE_TOASTS = '.el-message { pointer-events: none }'
+import { closeToasts, letClicksPassToasts } from './support/toasts.ts'
+import { eventually } from './support/waiting.ts'
 
 const portal = await startTestPortal()
 const app = await startTestApp({ now: SAMPLE_DAY, env: { PAYROLL_PORTAL_HOST: portal.host } })
@@ -38,15 +38,13 @@ const { batchNo } = await reimburseInvoices(app, '2025-03-10', [{}])
 await app.request('auth:logout')
 await app.page.reload()
 
-const shown = (text: string | RegExp) => app.page.getByText(text).filter({ visible: true })
-const see = (text: string | RegExp) => shown(text).first().waitFor({ timeout: 90_000 })
-const press = (name: string) => app.page.getByRole('button', { name, exact: true }).last().click()
+const { press, see } = controlsOf(() => app.page)
 const pushLog = () =>
   readFileSync(join(app.instance.userDataRoot, '推送日志', 'push-2025-03-10.log'), 'utf8')
 const pendingPayments = () => portal.of(payments).rows
 
 await openPortalPage(app)
-await app.page.addStyleTag({ content: PASSIVE_TOASTS })
+await letClicksPassToasts(app.page)
 
 test('全部推送 brings each file once and sends the salary to review, while the clerk is elsewhere', async () => {
   await press('工资业务')
@@ -145,7 +143,7 @@ test('a month that is deleted and generated again is asked about too', async () 
 test('a batch is neither pushed again nor reverted while its push runs', async () => {
   portal.misbehave('savePayRawData', { answer: 'hang' })
   const sentCount = portal.received('savePayRawData').length + 1
-  await app.page.addStyleTag({ content: PASSIVE_TOASTS })
+  await letClicksPassToasts(app.page)
   await press('报账业务')
   await press('已报发票')
   await press('推送报账')
@@ -154,9 +152,8 @@ test('a batch is neither pushed again nor reverted while its push runs', async (
   await press('报账业务')
   for (const button of ['撤销该批', '推送报账']) {
     await press(button)
-    const refusal = shown('正在推送中，请等待当前推送完成后再试')
-    await refusal.waitFor()
-    await refusal.waitFor({ state: 'hidden' })
+    await see('正在推送中，请等待当前推送完成后再试')
+    await closeToasts(app.page)
   }
   assert.equal(await app.page.locator('.el-message-box:visible').count(), 0)
   assert.equal(portal.received('savePayRawData').length, sentCount)

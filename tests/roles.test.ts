@@ -10,11 +10,12 @@ import { controlsOf } from './support/controls.ts'
 import { askReimbursement, reimburseInvoices, sampleInvoice } from './support/invoices.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { payments } from './support/portal/areas/payments.ts'
-import { eventually, logInToPortal } from './support/portal/driving.ts'
+import { logInToPortal } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
 import { inventSchool } from './support/school.ts'
 import { withSchoolHiredStaff } from './support/school-hired.ts'
 import { sampleRegistration, startTravelService } from './support/travel-service.ts'
+import { eventually } from './support/waiting.ts'
 
 const portal = await startTestPortal()
 const travel = await startTravelService({ applications: [sampleRegistration(1)] })

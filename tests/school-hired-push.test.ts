@@ -34,7 +34,7 @@ test('the voucher arrives once, the row says so, and a repeat is asked about', a
   await button('确认推送').click()
   await see('推送过程')
   await button('工资业务').click()
-  await app.page.getByLabel('历史报表').getByText('已推送').waitFor({ timeout: 60_000 })
+  await app.page.getByLabel('历史报表').getByText('已推送').waitFor()
   assert.deepEqual(
     portal.of(voucherImport).lines.map(({ cells }) => cells[3]),
     ['500101', '2307', '2307', '210207', '410102', '7201010103', '61010202'],

@@ -5,7 +5,7 @@ import { mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { eventually } from './support/waiting.ts'
 
 /** The program as its user starts it, with every process that belongs to it. */
 
@@ -18,28 +18,27 @@ after(async () => {
 
 test('the program opens no port, runs once, and leaves nothing behind when it is killed', async () => {
   const program = startProgram()
-  await says(program, '窗口在后台运行')
-  const [core, ...others] = processesBelow(program.pid as number)
+  await program.says('窗口在后台运行')
+  const [core, ...others] = processesBelow(program.pid)
   assert.ok(others.length > 2, 'the browser runs')
   assert.deepEqual([core, ...others].flatMap(openPorts), [])
 
   const second = startProgram()
-  await says(second, '程序已经在运行')
-  await once(second, 'exit')
+  await second.says('程序已经在运行')
+  await second.exited
 
   process.kill(core, 'SIGKILL')
-  await once(program, 'exit')
-  for (let tries = 0; tries < 50 && others.some(isRunning); tries++) await sleep(100)
-  assert.deepEqual(others.filter(isRunning), [])
+  await program.exited
+  await eventually(() => !others.some(isRunning))
 })
 
 test('a start that asks for another one is followed by it', async () => {
   const restore = '--xinchou-restore-file=备份'
   const picture = join(businessDrive, 'window.png')
   const program = startProgram(restore, restore, '--picture', picture)
-  await says(program, '恢复启动参数重复')
-  await says(program, '窗口画面已保存')
-  const [exitCode] = await once(program, 'exit')
+  await program.says('恢复启动参数重复')
+  await program.says('窗口画面已保存')
+  const [exitCode] = await program.exited
   assert.equal(exitCode, 0)
   assert.equal(readFileSync(picture).toString('latin1', 1, 4), 'PNG')
 })
@@ -52,18 +51,23 @@ function startProgram(...values: string[]) {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
   started.push(program)
-  return program
-}
-
-function says(program: ChildProcess, text: string) {
+  // Heard from the first moment: a text or the end may come before the test asks for it.
   let output = ''
-  return new Promise<void>((resolve, reject) => {
-    program.stdout?.on('data', (chunk) => {
-      output += chunk
-      if (output.includes(text)) resolve()
-    })
-    program.on('close', () => reject(new Error(`The program ended without “${text}”: ${output}`)))
+  let isSilent = false
+  program.stdout.setEncoding('utf8').on('data', (chunk) => {
+    output += chunk
   })
+  program.on('close', () => {
+    isSilent = true
+  })
+  return {
+    pid: program.pid as number,
+    exited: once(program, 'exit'),
+    async says(text: string) {
+      await eventually(() => isSilent || output.includes(text))
+      assert.ok(output.includes(text), `The program ended without “${text}”: ${output}`)
+    },
+  }
 }
 
 function processesBelow(pid: number): number[] {

@@ -3,12 +3,14 @@
 import assert from 'node:assert/strict'
 import { after, afterEach, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
+import { controlsOf } from './support/controls.ts'
 import { reimburseInvoices } from './support/invoices.ts'
 import { ledger, VOUCHER_PAGE } from './support/portal/areas/ledger.ts'
 import { BILLS_PAGE, inventBills, waitingBills } from './support/portal/areas/waiting-bills.ts'
-import { eventually, openPortalPage } from './support/portal/driving.ts'
+import { openPortalPage } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
 import { inventSchool } from './support/school.ts'
+import { eventually } from './support/waiting.ts'
 
 const school = inventSchool()
 const portal = await startTestPortal(school)
@@ -31,7 +33,7 @@ const WORK = 'frames[0].frames[0]'
 const CHECK_BUTTON = 'salary-voucher-check-btn'
 const GENERATE_BUTTON = 'ruzezav-auto-voucher-generate-btn'
 const inWork = (id: string) => `${WORK}.document.getElementById('${id}')`
-const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+const { press, see } = controlsOf(() => page)
 
 /** Opens a page in the portal's inner frame, as its menu does, and waits for the tool's button. */
 async function openWork(address: string, buttonId: string) {
@@ -104,7 +106,7 @@ test('a rule typed key by key is stored, and the checker follows it', async () =
   const security = page.getByRole('article', { name: '保安安保改物业管理费' })
   await security.getByPlaceholder('多个值用逗号或顿号分隔').fill('保安、安保、门卫')
   await press('保存规则库')
-  await page.getByText('规则库已保存').waitFor()
+  await see('规则库已保存')
   await press('关闭')
   await openTab()
   assert.equal(await card.getByLabel('应包含科目').inputValue(), '4609 其他收入 贷\n7201 支出 借')

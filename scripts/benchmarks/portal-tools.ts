@@ -2,8 +2,9 @@
 
 import { installInAllFrames } from '../../src/ui/portal/installer.ts'
 import { startTestApp } from '../../tests/support/app.ts'
-import { eventually, openPortalPage, openView } from '../../tests/support/portal/driving.ts'
+import { openPortalPage, openView } from '../../tests/support/portal/driving.ts'
 import { startTestPortal } from '../../tests/support/portal/index.ts'
+import { eventually } from '../../tests/support/waiting.ts'
 import { median, report, timeOf } from '../measure.ts'
 
 const CHANNEL = 'integration:exec-in-all-frames'

@@ -5,8 +5,8 @@ import { preparePages } from '../../scripts/pages.ts'
 import { messageOf } from '../../src/shared/text.ts'
 import { type BrowserMainWindow, openMainWindow } from '../../src/shell/main-window.ts'
 import { driveCore, type TestCore, type TestCoreOptions } from './core.ts'
-
-const LONGEST_WAIT_MS = 15_000
+import { traceToasts } from './toasts.ts'
+import { PATIENCE_MS } from './waiting.ts'
 
 export interface TestApp extends TestCore {
   /** The real main window's page. */
@@ -20,8 +20,10 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
   let now = options.now
 
   async function pageIsShown() {
-    await window?.page.waitForURL(window.pageAddress)
-    if (window && now) await setPageClock(window.page, now)
+    if (!window) return
+    await window.page.waitForURL(window.pageAddress)
+    await traceToasts(window.page)
+    if (now) await setPageClock(window.page, now)
   }
 
   const core = await driveCore(options, async (windowOptions, peer, root) => {
@@ -38,6 +40,7 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
       onClosed: () => peer.call('windowClosed').catch(() => {}),
       onCrashed() {},
     })
+    window.page.setDefaultTimeout(PATIENCE_MS)
     return window
   })
   await pageIsShown()
@@ -69,7 +72,7 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
  * reloads. The page waits for its own requests; a test that asks in its place does so here.
  */
 async function whenPageIsDone<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
-  const deadline = Date.now() + LONGEST_WAIT_MS
+  const deadline = Date.now() + PATIENCE_MS
   for (;;) {
     try {
       return await ask()

@@ -3,9 +3,9 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { setTimeout as wait } from 'node:timers/promises'
 import { ZipFile } from 'yazl'
 import type { TestCore } from './core.ts'
+import { eventually } from './waiting.ts'
 import { type Cell, workbookBytes } from './workbooks.ts'
 
 export type InventedInvoice = ReturnType<typeof usualInvoice>
@@ -252,10 +252,6 @@ export async function recognize(core: TestCore, filePath: string) {
 /** Waits for the first such event from place `from` of `core.events`, and answers its payload. */
 // biome-ignore lint/suspicious/noExplicitAny: a test knows what its event carries
 export async function nextEvent(core: TestCore, name: string, from: number): Promise<any> {
-  for (let tries = 0; tries < 3000; tries++) {
-    const found = core.events.slice(from).find(({ event }) => event === name)
-    if (found) return found.payload
-    await wait(20)
-  }
-  throw new Error(`No event ${name} came`)
+  const found = await eventually(() => core.events.slice(from).find(({ event }) => event === name))
+  return found.payload
 }

@@ -16,12 +16,12 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import { BACKUP_DATABASE, damageTable, writeForeignBackup } from '../../../tests/support/backups.ts'
 import { startTestCore } from '../../../tests/support/core.ts'
+import { eventually, PATIENCE_MS } from '../../../tests/support/waiting.ts'
 
 const isWindows = process.platform === 'win32'
-const IDLING = ['-e', 'console.log(); setTimeout(() => {}, 60_000)']
+const IDLING = ['-e', `console.log(); setTimeout(() => {}, ${PATIENCE_MS})`]
 const UNIT = JSON.stringify({ unitImportCode: '051001', unitFullName: '青禾县第一小学' })
 
 const core = await startTestCore()
@@ -131,7 +131,7 @@ test('a start removes the working copy of a killed restore, and nothing of anybo
     utimesSync(folder, 0, 0)
   }
   await core.restart({ args: [] })
-  for (let tries = 0; tries < 100 && existsSync(folders[1]); tries++) await pause(50)
+  await eventually(() => !existsSync(folders[1]))
   assert.deepEqual(folders.map(existsSync), [true, false])
 })
 
@@ -155,7 +155,7 @@ function holdFile(file: string): ChildProcess {
     return holder
   }
   copyFileSync('/bin/sleep', file)
-  return spawn(file, ['60'])
+  return spawn(file, [String(PATIENCE_MS / 1000)])
 }
 
 async function end(program: ChildProcess) {

@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { openBusiness } from '../../../tests/support/business.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 import { taxRows } from '../../../tests/support/source-files.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 import { DEFAULT_UNIT_SETTINGS } from '../../shared/app/settings.ts'
 import { setNow } from '../app/clock.ts'
@@ -203,14 +204,8 @@ test('source files of other features stay and are reported', async () => {
 })
 
 test('a source file that could not be read at first is reported once it can', async () => {
-  const modeWithin = async (waitMs: number) => {
-    const end = performance.now() + waitMs
-    while (true) {
-      const { mode } = (await getImportWatcherStatus()).monthlyPayroll
-      if (mode !== 'missing-source' || performance.now() > end) return mode
-      await wait(100)
-    }
-  }
+  const modeOf = async (isFresh: boolean) =>
+    (await getImportWatcherStatus(isFresh)).monthlyPayroll.mode
   // Size and time stay the same, as they do when another program lets go of a file.
   const file = importFolderPath('工资.xlsx')
   const put = async (bytes: Buffer) => {
@@ -219,9 +214,10 @@ test('a source file that could not be read at first is reported once it can', as
   }
   const bytes = workbookBytes({ 公办在职: SALARY_SHEET })
   await put(Buffer.from(bytes).fill(0, 100))
-  assert.equal(await modeWithin(1500), 'missing-source')
+  for (let look = 0; look < 3; look++) assert.equal(await modeOf(true), 'missing-source')
   await put(bytes)
-  assert.equal(await modeWithin(20_000), 'salary-only')
+  await eventually(async () => (await modeOf(false)) !== 'missing-source')
+  assert.equal(await modeOf(false), 'salary-only')
 })
 
 test('a fresh status knows of a file that came while the folder was being read', async () => {

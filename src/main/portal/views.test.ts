@@ -3,8 +3,9 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
-import { type DrivenView, eventually, openView } from '../../../tests/support/portal/driving.ts'
+import { type DrivenView, openView } from '../../../tests/support/portal/driving.ts'
 import { startTestPortal, type TestPortal } from '../../../tests/support/portal/index.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
 import { registrableDomain } from './autofill.ts'
 
 const PERSONAL_FORM = `<input name="phone"><input type="password"><input name="captcha"><button>登录</button>`

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { copyFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as wait } from 'node:timers/promises'
 import { startTestCore } from '../../../tests/support/core.ts'
 import {
   assertEqualData,
@@ -13,6 +12,7 @@ import {
   sync,
   syncStatus,
 } from '../../../tests/support/two-pcs.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
 
 const [p, q] = await Promise.all([startTestCore({ secureStorage: false }), startTestCore()])
 after(() => Promise.all([p.stop(), q.stop()]))
@@ -103,7 +103,7 @@ test('soon after its start a PC syncs by itself and tells the window', async () 
   await q.request('sync:set-auto-settings', { enabled: true })
   await q.restart()
   const told = () => q.events.find(({ event }) => event === 'unified-sync:auto-result')
-  while (!told()) await wait(100)
+  await eventually(told)
   assert.partialDeepStrictEqual(told()?.payload, { ok: true, receivedChanges: 1 })
   await q.login()
   await assertInStep(p, q)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 
 const PASSWORD = '135790'
@@ -27,15 +28,16 @@ async function logOut() {
   await app.page.getByRole('button', { name: '立即登录' }).waitFor()
 }
 
+const { see } = controlsOf(() => app.page)
 const tabs = () => app.page.getByRole('navigation', { name: '模块' }).getByRole('button')
 
 test('a failed login says why and keeps what was typed', async () => {
   await logIn('   ')
-  await app.page.getByText('请输入用户名和密码').waitFor()
+  await see('请输入用户名和密码')
   assert.doesNotMatch(await app.log(), /auth:login/)
 
   await logIn('admin', '13579')
-  await app.page.getByText('用户名或密码错误').waitFor()
+  await see('用户名或密码错误')
   assert.equal(await app.page.getByLabel('密码', { exact: true }).inputValue(), '13579')
 })
 
@@ -55,7 +57,7 @@ for (const [username, labels, tools] of users)
     }
     for (const tab of await tabs().all()) {
       await tab.click()
-      assert.equal(await tab.getAttribute('aria-current'), 'page')
+      await tab.and(app.page.locator('[aria-current=page]')).waitFor()
     }
     assert.equal(await app.page.locator('.el-message--error').count(), 0)
     await logOut()
@@ -121,7 +123,7 @@ test('the window tells what became of a dropped workbook', async () => {
   await clear.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: '1 个提醒' }).click()
   await clear.click()
-  await page.getByText('暂无系统通知').waitFor()
+  await see('暂无系统通知')
   await notices.waitFor()
 })
 

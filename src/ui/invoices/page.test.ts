@@ -4,7 +4,7 @@ import path from 'node:path'
 import { after, test } from 'node:test'
 import type { Locator } from 'playwright-core'
 import { startTestApp } from '../../../tests/support/app.ts'
-import { controlsOf } from '../../../tests/support/controls.ts'
+import { controlsOf, holdRequests, nextAnswer } from '../../../tests/support/controls.ts'
 import {
   dropInvoiceFile,
   inventInvoice,
@@ -35,7 +35,7 @@ const pendingSection = page.getByRole('region', { name: '待入库' })
 
 async function openPage() {
   await page.reload()
-  const watching = page.waitForResponse((it) => /startWatch/.test(it.request().postData() ?? ''))
+  const watching = nextAnswer(page, 'startWatch')
   await press('报账业务')
   await watching
 }
@@ -56,21 +56,6 @@ async function fillForm(payee: string) {
   await enter(field('收款人'), payee)
   await chooseSubject('办公费')
   await enter(field('支付金额'), '100')
-}
-
-/** Keeps back the requests that name `word` until the answered function is called. */
-async function holdRequests(word: string) {
-  const gate = Promise.withResolvers<void>()
-  await page.route('**/request', async (route) => {
-    if (route.request().postData()?.includes(word)) await gate.promise
-    await route.fallback()
-  })
-  return async () => {
-    const answered = page.waitForResponse((it) => Boolean(it.request().postData()?.includes(word)))
-    gate.resolve()
-    await (await answered).finished()
-    await page.unrouteAll({ behavior: 'wait' })
-  }
 }
 
 test('a paper invoice is stored once, and its twin is marked until the user clears it', async () => {
@@ -108,7 +93,7 @@ test('a late bank lookup leaves a typed account alone, which then enters the dic
   await ask('crud:insert', 'bankAccount', known)
   await openPage()
   await press('新增发票')
-  const release = await holdRequests('bankAccount')
+  const release = await holdRequests(page, 'bankAccount')
   await fillForm('乙商店')
   await enter(field('收款人账号'), '6202')
   await release()

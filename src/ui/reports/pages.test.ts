@@ -1,12 +1,13 @@
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
 import { controlsOf } from '../../../tests/support/controls.ts'
+import { SAMPLE_DAY } from '../../../tests/support/month.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 
 let app: TestApp
 
 before(async () => {
-  app = await startTestApp()
+  app = await startTestApp({ now: SAMPLE_DAY })
   await app.login()
   await app.storeSchool(inventSchool(5))
   await app.page.reload()

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../tests/support/app.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
+import { closeToasts, toastsOf } from '../../../tests/support/toasts.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 
 const PASSWORD = '135790'
@@ -36,9 +38,8 @@ async function openSettings(tab = '单位信息') {
 
 /** Closes it too, so that the next one can be told from it. */
 async function expectToast(text: string) {
-  const toast = page.locator('.el-message', { hasText: text })
-  await toast.locator('.el-message__closeBtn').click()
-  await toast.waitFor({ state: 'detached' })
+  await toastsOf(page, text).waitFor({ state: 'attached' })
+  await closeToasts(page)
 }
 
 test('a new installation names its unit and imports its first salary file', async () => {
@@ -55,7 +56,7 @@ test('a new installation names its unit and imports its first salary file', asyn
   const [salary] = school.rows.在职工资
   const rows = [Object.keys(salary), Object.values(salary)] as string[][]
   writeFileSync(join(app.instance.importFolder, '在职工资.xlsx'), workbookBytes({ Sheet1: rows }))
-  while (!(await app.sql('SELECT 1 FROM import_logs')).length) await page.waitForTimeout(50)
+  await eventually(async () => (await app.sql('SELECT 1 FROM import_logs')).length)
   assert.deepEqual(await app.sql('SELECT 姓名 FROM 在职工资'), [{ 姓名: salary.姓名 }])
 })
 

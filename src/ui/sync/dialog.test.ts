@@ -2,15 +2,17 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../tests/support/app.ts'
+import { controlsOf } from '../../../tests/support/controls.ts'
 import { startTestCore } from '../../../tests/support/core.ts'
 import { defaultPassword } from '../../../tests/support/running-core.ts'
 import { assertInStep, createFirstSyncFile, sync } from '../../../tests/support/two-pcs.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
 
 const [p, q] = await Promise.all([startTestCore(), startTestApp()])
 after(() => Promise.all([p.stop(), q.stop()]))
 const { page } = q
 const dialog = page.getByRole('dialog', { name: '同步数据' })
-const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+const { press } = controlsOf(() => page)
 const lineOf = (title: string) => dialog.locator('.el-table__row', { hasText: title }).first()
 
 const REGISTRATION = {
@@ -84,7 +86,7 @@ test('conflicts of a record, a setting, a registration and a month are compared 
   ] as const
   for (const [title, place, shown] of cases) {
     await lineOf(title).locator('.el-table__expand-icon').click()
-    assert.match(await dialog.locator(place).innerText(), shown)
+    await eventually(async () => shown.test(await dialog.locator(place).innerText()))
     await lineOf(title).getByRole('button', { name: '采用对端' }).click()
     await press('采用对端数据')
     await lineOf(title).waitFor({ state: 'detached' })

@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
-import { controlsOf } from '../../../tests/support/controls.ts'
+import { controlsOf, holdRequests, nextAnswer } from '../../../tests/support/controls.ts'
 
 let app: TestApp
 
@@ -21,6 +21,8 @@ after(() => app?.stop())
 const { button, see } = controlsOf(() => app.page, { exact: true })
 const rows = () => app.page.locator('tbody tr')
 const searchBox = () => app.page.getByPlaceholder('搜索本表')
+const batchBoxes = () => app.page.locator('.el-popover:visible input')
+const focusReaches = (box: Locator) => box.and(app.page.locator(':focus')).waitFor()
 
 async function show(module: string, worksheet: string) {
   await button(module).click()
@@ -65,14 +67,10 @@ test('250 records, newest first, in pages or all at once', async () => {
 test('of two quick page turns the second stays, whichever is answered first', async () => {
   await show('人事管理', '职级简历')
   await see('共 150 行，1-100（1/2 页）')
-  await app.page.route('**/request', async (route) => {
-    if (route.request().postData()?.includes('"offset":100')) await pause(400)
-    await route.fallback()
-  })
+  const release = await holdRequests(app.page, '"offset":100')
   await button('下一页').click()
-  await button('上一页').click()
-  await pause(600)
-  await app.page.unroute('**/request')
+  await Promise.all([nextAnswer(app.page, '"offset":0'), button('上一页').click()])
+  await release()
   assert.match(await rows().first().innerText(), /^1\s+张250\s/)
 })
 
@@ -97,10 +95,10 @@ test('one value goes into every selected record', async () => {
   await button('批量改值（3）').click()
   // The focus is where typing continues.
   await see('将把选中 3 行的「所选字段」改为「(空)」')
-  await pause(400)
+  await focusReaches(batchBoxes().first())
   await app.page.keyboard.type('备注')
   await app.page.keyboard.press('Enter')
-  await pause(100)
+  await focusReaches(batchBoxes().nth(1))
   await app.page.keyboard.type('x')
   await see('将把选中 3 行的「备注」改为「x」')
   await app.page.keyboard.press('Enter')
@@ -155,17 +153,14 @@ test('selecting a whole page moves nothing in the smallest window', async () => 
 
 test('a row that is only being read offers nothing', async () => {
   await show('人事管理', '教职工任教信息')
-  await app.page.route('**/request', async (route) => {
-    if (route.request().postData()?.includes('"offset":500')) await pause(600)
-    await route.fallback()
-  })
+  const release = await holdRequests(app.page, '"offset":500')
   await showAtOnce('全部')
   await see('共 600 行，1-600（1/1 页）')
   await app.page.locator('.scroller').evaluate((table) => table.scrollTo(0, table.scrollHeight))
   await rows().filter({ hasText: '600' }).waitFor()
   assert.equal(await button('编辑', rows().last()).count(), 0)
+  await release()
   await button('编辑', rows().last()).waitFor()
-  await app.page.unroute('**/request')
   await showAtOnce('100')
 })
 
@@ -176,8 +171,9 @@ test('the keyboard alone finds and corrects a record', async () => {
   await app.page.locator('tr:focus').filter({ hasText: '张248' }).waitFor()
   await app.page.keyboard.press('Tab')
   await app.page.keyboard.press('Enter')
-  await app.page.getByRole('dialog', { name: '编辑 职级简历' }).waitFor()
-  await pause(100)
+  await focusReaches(
+    app.page.getByRole('dialog', { name: '编辑 职级简历' }).locator('input').first(),
+  )
   await app.page.keyboard.press('Control+A')
   await app.page.keyboard.type('张2480')
   await app.page.keyboard.press('Enter')
@@ -190,7 +186,7 @@ test('where a field has options, one of them is the new value', async () => {
   await show('人事管理', '教职工学历')
   await select('李四')
   await button('批量改值（1）').click()
-  await pause(400)
+  await focusReaches(batchBoxes().first())
   // Also from the list of fields, where the focus is.
   await app.page.keyboard.press('Escape')
   await app.page.getByText(/^将把选中/).waitFor({ state: 'hidden' })
@@ -207,8 +203,9 @@ test('where a field has options, one of them is the new value', async () => {
 test('an empty record is saved, and hidden fields survive an edit', async () => {
   await show('人事管理', '职级简历')
   await button('+ 记录').click()
-  await app.page.getByRole('dialog', { name: '新增 职级简历' }).waitFor()
-  await pause(100)
+  await focusReaches(
+    app.page.getByRole('dialog', { name: '新增 职级简历' }).locator('input').first(),
+  )
   await app.page.keyboard.press('Enter')
   await see('已新增')
   const [empty] = await app.sql(`SELECT * FROM 职级简历 ORDER BY id DESC LIMIT 1`)
@@ -291,12 +288,13 @@ test('a batch change that fails on the way says how far it came', async () => {
   await show('工资数据', '退休工资')
   await select('工资', '数币')
   await button('批量改值（2）').click()
-  await pause(400)
+  await focusReaches(batchBoxes().first())
   await app.page.keyboard.type('工资批次编码')
   await app.page.keyboard.press('Enter')
-  await pause(100)
+  await focusReaches(batchBoxes().nth(1))
   await app.page.keyboard.type('003')
   await app.page.keyboard.press('Enter')
-  await app.page.getByText(/^前 1 行已更新，其余 1 行未改：./).waitFor()
+  await see(/^前 1 行已更新，其余 1 行未改：./)
+  await rows().filter({ hasText: '003' }).first().waitFor()
   assert.equal(await rows().filter({ hasText: '003' }).count(), 1)
 })

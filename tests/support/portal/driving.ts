@@ -1,14 +1,13 @@
 /** Leads embedded views in tests, with or without the window. */
 
-import assert from 'node:assert/strict'
-import { setTimeout as pause } from 'node:timers/promises'
 import { bundleScript } from '../../../scripts/portal-scripts.ts'
 import type { ViewEvent } from '../../../src/shared/portal/views.ts'
 import type { TestApp } from '../app.ts'
 import type { TestCore } from '../core.ts'
 import { defaultPassword } from '../running-core.ts'
+import { eventually } from '../waiting.ts'
 
-export const BUSINESS_PARTITION = 'persist:integrated-portal-440101-0101'
+const BUSINESS_PARTITION = 'persist:integrated-portal-440101-0101'
 
 export interface DrivenView {
   readonly id: number
@@ -61,16 +60,6 @@ export async function viewInWindow(app: TestApp, id: number, eventsBefore = 0) {
   const view = driveView(app, id, eventsBefore)
   await eventually(() => countLoads(view))
   return view
-}
-
-export async function eventually<Found>(look: () => Found): Promise<NonNullable<Awaited<Found>>> {
-  const deadline = Date.now() + 30_000
-  for (;;) {
-    const found = await look()
-    if (found) return found
-    assert.ok(Date.now() < deadline, `Never came true: ${look}`)
-    await pause(20)
-  }
 }
 
 function driveView(core: TestCore, id: number, eventsBefore: number): DrivenView {

@@ -4,8 +4,9 @@ import { after, afterEach, before } from 'node:test'
 import { bundleScript } from '../../../scripts/portal-scripts.ts'
 import { startTestCore, type TestCore } from '../core.ts'
 import { inventSchool } from '../school.ts'
+import { eventually } from '../waiting.ts'
 import type { Area } from './area.ts'
-import { type DrivenView, eventually, openView } from './driving.ts'
+import { type DrivenView, openView } from './driving.ts'
 import { startTestPortal, type TestPortal } from './index.ts'
 
 /** The page in the work frame, as the top frame reaches it. */

@@ -2,13 +2,13 @@
 
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { TestCore } from '../core.ts'
 import { salaryExportBytes } from '../history.ts'
 import { askReimbursement, sampleInvoice } from '../invoices.ts'
 import { closeMonth, generateMonth, listRuns, prepareMonth } from '../month.ts'
 import { inventSchool } from '../school.ts'
 import { writeSourceFiles } from '../source-files.ts'
+import { eventually } from '../waiting.ts'
 import { workbookBytes } from '../workbooks.ts'
 import type { Dice } from './dice.ts'
 
@@ -134,7 +134,7 @@ async function importSalaries(pc: TestCore, _dice: Dice, mark: number) {
   const name = `在职工资${mark}.xlsx`
   const { importFolder } = pc.instance
   writeFileSync(join(importFolder, name), salaryExportBytes(school, '在职工资'))
-  while (existsSync(join(importFolder, name))) await wait(50)
+  await eventually(() => !existsSync(join(importFolder, name)))
   if (!existsSync(join(importFolder, '已导入', name))) throw new Error('It was not imported')
 }
 

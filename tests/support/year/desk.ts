@@ -3,8 +3,11 @@
 import type { UnitSettings } from '../../../src/shared/app/settings.ts'
 import type { WorksheetRecordValues } from '../../../src/shared/worksheets/worksheets.ts'
 import type { TestApp } from '../app.ts'
+import { controlsOf } from '../controls.ts'
 import type { TestCore } from '../core.ts'
-import { eventually, openPortalPage } from '../portal/driving.ts'
+import { openPortalPage } from '../portal/driving.ts'
+import { letClicksPassToasts } from '../toasts.ts'
+import { eventually } from '../waiting.ts'
 
 type Field = [label: string, member: keyof UnitSettings, position?: number]
 
@@ -27,12 +30,10 @@ const SCHOOL_HIRE_FIELDS: Field[] = [
 
 export function useWindow(app: TestApp) {
   const { page } = app
-  page.setDefaultTimeout(90_000)
-  const see = (text: string | RegExp) =>
-    page.getByText(text).filter({ visible: true }).first().waitFor()
+  const { button, see } = controlsOf(() => page)
 
   async function press(...names: string[]) {
-    for (const name of names) await page.getByRole('button', { name, exact: true }).last().click()
+    for (const name of names) await button(name).last().click()
   }
 
   async function fillIn(fields: readonly Field[], unit: UnitSettings) {
@@ -40,11 +41,6 @@ export function useWindow(app: TestApp) {
       const field = page.getByRole('tabpanel').getByLabel(label, { exact: true }).nth(position)
       await field.fill(String(unit[member]))
     }
-  }
-
-  /** They lie over the buttons, and stay for as long as the pointer rests on them. */
-  function letClicksPassToasts() {
-    return page.addStyleTag({ content: '.el-message { pointer-events: none }' })
   }
 
   async function showLogin() {
@@ -61,7 +57,7 @@ export function useWindow(app: TestApp) {
     async fillInSettings(unit: UnitSettings) {
       await app.login()
       await page.reload()
-      await letClicksPassToasts()
+      await letClicksPassToasts(page)
       await press('设置 / 备份')
       const dialog = page.getByRole('dialog', { name: '系统设置' })
       await dialog.getByRole('tab', { name: '单位信息' }).click()
@@ -85,7 +81,7 @@ export function useWindow(app: TestApp) {
     async enter() {
       await showLogin()
       await openPortalPage(app)
-      await letClicksPassToasts()
+      await letClicksPassToasts(page)
     },
 
     /** On its login page the window asks for nothing, so no request of the test finds the core busy. */

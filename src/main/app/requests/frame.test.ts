@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { startTestCore } from '../../../../tests/support/core.ts'
 
-const core = await startTestCore()
+// Far from midnight, when a new log begins.
+const core = await startTestCore({ now: '2025-03-10T09:00:00' })
 after(() => core.stop())
 
 async function auditOf(channel: string) {

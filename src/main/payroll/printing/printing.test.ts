@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { readPdfPages } from '../../../../tests/support/printers.ts'
 import { salarySheets, writeSourceFiles } from '../../../../tests/support/source-files.ts'
+import { eventually } from '../../../../tests/support/waiting.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
 import type { ReportPrintProfile } from '../../../shared/print/profiles.ts'
@@ -156,9 +156,7 @@ test('two exports of a month at once get two files', async () => {
 test('the count of a workbook is made once, and again when the file has changed', async () => {
   const prewarm = () => ask('prewarm-print-summary')({ salaryWorkbookPath })
   const stored = () => core.sql("SELECT 1 FROM app_settings WHERE key LIKE 'print-page-summary:%'")
-  const untilStored = async (rows: number) => {
-    while ((await stored()).length < rows) await sleep(20)
-  }
+  const untilStored = (rows: number) => eventually(async () => (await stored()).length >= rows)
   await Promise.all([prewarm(), prewarm()])
   await untilStored(1)
   await core.restart()

@@ -6,7 +6,7 @@ import { sampleCapture, startCaptureCloud } from '../../../../tests/support/capt
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { PNG_BYTES } from '../../../../tests/support/invoice-files.ts'
 import { askReimbursement } from '../../../../tests/support/invoices.ts'
-import { eventually } from '../../../../tests/support/portal/driving.ts'
+import { eventually } from '../../../../tests/support/waiting.ts'
 import { tenantIdFromUnitCode } from './config.ts'
 
 const cloud = await startCaptureCloud()

@@ -5,8 +5,11 @@ import { type AddressInfo, createServer } from 'node:net'
 import path from 'node:path'
 import { describe, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
-import { eventually } from '../../../../tests/support/portal/driving.ts'
 import { createFirstSyncFile } from '../../../../tests/support/two-pcs.ts'
+import { eventually } from '../../../../tests/support/waiting.ts'
+
+/** Far from midnight, when a new log begins. */
+const now = '2025-03-10T09:00:00'
 
 /** Starts the core again with a receiver; answers the ids of its processes that were asked for health. */
 async function putReceiverInPlace(core: TestCore, status: number, furtherCode = '') {
@@ -50,7 +53,7 @@ const logs = (core: TestCore, text: string) =>
 
 describe('the local receiver', { concurrency: true }, () => {
   test('pauses for a sync, ends with the program, and leaves the cloud’s address alone', async () => {
-    await using core = await startTestCore()
+    await using core = await startTestCore({ now })
     await logs(core, '手机同步服务文件不存在')
     const pids = await putReceiverInPlace(core, 200)
     await createFirstSyncFile(core)
@@ -61,7 +64,7 @@ describe('the local receiver', { concurrency: true }, () => {
   })
 
   test('is ended when it does not become healthy', async () => {
-    await using core = await startTestCore()
+    await using core = await startTestCore({ now })
     const pids = await putReceiverInPlace(core, 503)
     await logs(core, '手机同步服务启动后未通过健康检查')
     await eventually(() => pids().every(isGone))
@@ -70,7 +73,7 @@ describe('the local receiver', { concurrency: true }, () => {
   test('cancels the sync when it will not stop', {
     skip: process.platform === 'win32',
   }, async () => {
-    await using core = await startTestCore()
+    await using core = await startTestCore({ now })
     const pids = await putReceiverInPlace(core, 200, `process.on('SIGTERM', () => {})`)
     await assert.rejects(createFirstSyncFile(core), /手机接收服务未停止，已取消同步以保护数据/)
     await core.stop()

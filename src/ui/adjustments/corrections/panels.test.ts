@@ -2,13 +2,15 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
+import { controlsOf } from '../../../../tests/support/controls.ts'
 import { salaryBriefBytes } from '../../../../tests/support/corrections.ts'
+import { SAMPLE_DAY } from '../../../../tests/support/month.ts'
 import { inventSchool } from '../../../../tests/support/school.ts'
 
 test('调资: choose the brief, say who an unknown name is, write and undo', async () => {
-  await using app = await startTestApp()
+  await using app = await startTestApp({ now: SAMPLE_DAY })
   const { page } = app
-  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const { button, see } = controlsOf(() => page)
   await app.login()
   const school = await app.storeSchool(inventSchool(4))
   await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
@@ -24,6 +26,6 @@ test('调资: choose the brief, say who an unknown name is, write and undo', asy
   await button('写入在职工资（4 项）').click()
   await page.getByRole('status').getByText('已按简表更新在职工资 2 人、4 项').waitFor()
   await button('撤销上次写入').click()
-  await page.getByText('已撤销 4 行').waitFor()
+  await see('已撤销 4 行')
   await button('写入在职工资（4 项）').waitFor()
 })

@@ -3,17 +3,19 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
+import { controlsOf, nextAnswer } from '../../../../tests/support/controls.ts'
 import { salaryExportBytes } from '../../../../tests/support/history.ts'
 import {
   inventHistoryPortal,
   startHistoryPortal,
 } from '../../../../tests/support/history-portal.ts'
+import { SAMPLE_DAY } from '../../../../tests/support/month.ts'
 import { inventSchool } from '../../../../tests/support/school.ts'
 
 // The performance page begins at February and December of last year.
-const year = new Date().getFullYear() - 1
+const year = 2024
 const server = await startHistoryPortal(inventHistoryPortal([inventSchool(2, { year, month: 2 })]))
-const app = await startTestApp({ env: { PAYROLL_PORTAL_HOST: server.host } })
+const app = await startTestApp({ now: SAMPLE_DAY, env: { PAYROLL_PORTAL_HOST: server.host } })
 after(async () => {
   await app.stop()
   server.stop()
@@ -22,8 +24,8 @@ await app.login()
 await app.storeSchool()
 await app.page.reload()
 
-const see = (text: string) => app.page.getByText(text, { exact: true }).first().waitFor()
-const press = (name: string) => app.page.getByRole('button', { name, exact: true }).first().click()
+const { button, see } = controlsOf(() => app.page, { exact: true })
+const press = (name: string) => button(name).first().click()
 
 test('an import moves the filter to its month', async () => {
   const school = inventSchool(4, { year, month: 12 })
@@ -33,7 +35,7 @@ test('an import moves the filter to its month', async () => {
   }))
   for (const { table, path } of files) await writeFile(path, salaryExportBytes(school, table))
   await app.queueDialogs(files.map(({ path }) => path))
-  await app.page.getByRole('button', { name: '工资业务', exact: true }).click()
+  await press('工资业务')
   await press('历史工资信息表')
   await see('没有符合条件的历史工资记录')
   await press('从文件导入历史工资')
@@ -62,9 +64,7 @@ test('performance pay is written and opened', async () => {
   await press('绩效工资')
   await press('生成绩效工资')
   await see('输出 2 行，匹配 1 人，晋级/小档 0 人。')
-  const answered = app.page.waitForResponse((response) =>
-    `${response.url()}${response.request().postData()}`.includes('open-path'),
-  )
+  const answered = nextAnswer(app.page, 'open-path')
   await press('打开结果')
   await answered
   assert.match(app.opened[0], /绩效工资_.*\.xlsx$/)

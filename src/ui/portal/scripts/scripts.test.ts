@@ -4,9 +4,10 @@ import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
 import { baseData } from '../../../../tests/support/portal/areas/base-data.ts'
 import { framework } from '../../../../tests/support/portal/areas/framework.ts'
 import { salary } from '../../../../tests/support/portal/areas/salary.ts'
-import { type DrivenView, eventually, openView } from '../../../../tests/support/portal/driving.ts'
+import { type DrivenView, openView } from '../../../../tests/support/portal/driving.ts'
 import { startTestPortal, type TestPortal } from '../../../../tests/support/portal/index.ts'
 import { SCHOOL_UNIT } from '../../../../tests/support/school.ts'
+import { eventually } from '../../../../tests/support/waiting.ts'
 
 let portal: TestPortal
 let core: TestCore

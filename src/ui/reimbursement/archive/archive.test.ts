@@ -5,12 +5,14 @@ import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
 import { controlsOf } from '../../../../tests/support/controls.ts'
 import { askReimbursement, reimburseInvoices } from '../../../../tests/support/invoices.ts'
+import { SAMPLE_DAY } from '../../../../tests/support/month.ts'
 import { readPdfPages } from '../../../../tests/support/printers.ts'
+import { closeToasts, readToast } from '../../../../tests/support/toasts.ts'
 import type { PortalPayRecord } from '../../../shared/reimbursement/portal-records.ts'
 
 const PROFILES = 'reimbursement.print.layoutProfiles'
 
-const app = await startTestApp()
+const app = await startTestApp({ now: SAMPLE_DAY })
 after(() => app.stop())
 await app.login()
 await app.storeSchool()
@@ -67,12 +69,9 @@ async function choose(label: string, option: string) {
 
 /** Presses the print button, and answers the toast that tells how it went. */
 async function pressPrint() {
-  await page.evaluate(
-    `document.querySelectorAll('.el-message').forEach((toast) => toast.querySelector('.el-message__closeBtn').click())`,
-  )
-  await page.locator('.el-message').first().waitFor({ state: 'detached' })
+  await closeToasts(page)
   await page.getByRole('button', { name: '打印当前表' }).last().click()
-  return (await page.locator('.el-message').last().innerText()).trim()
+  return readToast(page)
 }
 
 async function print() {

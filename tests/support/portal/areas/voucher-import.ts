@@ -5,7 +5,7 @@ import { DIGITS, defineArea, page } from '../area.ts'
 import { centsOf, readUpload, type UploadedRow } from '../uploads.ts'
 import { framework } from './framework.ts'
 
-export const TEMPLATE_ID = '5f0c2b7e91d34a6c8e1b07a4c3d9f268'
+const TEMPLATE_ID = '5f0c2b7e91d34a6c8e1b07a4c3d9f268'
 
 const menuid = '227b6262406c4afb836d98abe98d4f85'
 const ENTRY_PAGE = '/gld-web/gl/html/voucher/VoucherInput.html'

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PLAN_LIST, plans } from '../../../../../tests/support/portal/areas/plans.ts'
-import { eventually } from '../../../../../tests/support/portal/driving.ts'
 import { useToolBench, WORK } from '../../../../../tests/support/portal/tool-bench.ts'
+import { eventually } from '../../../../../tests/support/waiting.ts'
 import { choosePrefillRow, defaultSummary, EXPENSE_ITEMS, placeExpenses } from './items.ts'
 
 const bench = useToolBench('plan-input/main.ts', plans)

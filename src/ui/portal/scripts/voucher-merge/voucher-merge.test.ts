@@ -6,10 +6,10 @@ import {
   NOTICE_PAGE,
   noticeRegistration,
 } from '../../../../../tests/support/portal/areas/notice-registration.ts'
-import { eventually } from '../../../../../tests/support/portal/driving.ts'
 import { useToolBench, WORK } from '../../../../../tests/support/portal/tool-bench.ts'
 import { readPdfPages } from '../../../../../tests/support/printers.ts'
 import { SCHOOL_UNIT } from '../../../../../tests/support/school.ts'
+import { eventually } from '../../../../../tests/support/waiting.ts'
 import { matchAgency } from './agency-match.ts'
 
 const bench = useToolBench('voucher-merge/main.ts', noticeRegistration)
