@@ -17,7 +17,7 @@ export function formatTownshipIdCardIssues(fill: TownshipIdCardFill) {
     ),
     h(
       'ul',
-      { style: 'max-height: 280px; padding-left: var(--gap-large); overflow-y: auto' },
+      { style: 'max-height: 280px; padding-left: 1.5em; overflow-y: auto' },
       issues
         .slice(0, LISTED_ISSUES)
         .map((issue) => h('li', `${issue.name || `第 ${issue.rowId} 行`}：${reasonOf(issue)}`)),
