@@ -1,8 +1,8 @@
 /** Stored tables, columns and values as the pages that edit them show them. */
 
-import { invoiceFieldLabel } from '../../shared/invoices/labels.ts'
 import { parseJsonRecord } from '../../shared/json.ts'
 import { roundMoney } from '../../shared/money.ts'
+import { reimbursementColumnLabel } from '../../shared/reimbursement/column-labels.ts'
 import type { StoredValues } from '../../shared/sync/changes.ts'
 import { isCountField } from '../../shared/worksheets/worksheets.ts'
 import { localTime } from '../kit/index.ts'
@@ -25,30 +25,6 @@ const TABLE_LABELS = new Map(
 )
 const COLUMN_LABELS = new Map(
   Object.entries({
-    payee_type: '收款类型',
-    reimburser_name: '垫付人',
-    payee_bank: '开户行',
-    payee_account: '账号',
-    pay_amount: '支付金额',
-    reimbursement_subject: '记账科目',
-    notes: '备注',
-    summary: '摘要',
-    default_summary: '默认摘要',
-    dept_eco_class: '部门经济分类',
-    gov_eco_class: '政府经济分类',
-    budget_project: '预算项目',
-    indicator_source: '指标来源',
-    budget_unit: '预算单位',
-    school: '学校',
-    status: '状态',
-    reimbursement_date: '报销日期',
-    reimbursement_entries: '分次报销记录',
-    batch_no: '批次号',
-    name: '名称',
-    sort_order: '排序号',
-    is_common: '常用科目',
-    source: '来源',
-    created_at: '创建时间',
     updated_at: '修改时间',
     md_created_at: '创建时间',
     md_updated_at: '修改时间',
@@ -96,7 +72,7 @@ export function membersOf(table: string, values: StoredValues): [name: string, v
 }
 
 export function columnLabel(column: string): string {
-  return COLUMN_LABELS.get(column) ?? invoiceFieldLabel(column)
+  return COLUMN_LABELS.get(column) ?? reimbursementColumnLabel(column)
 }
 
 /** An amount with more than two decimals keeps them: they may be all that differs. */
