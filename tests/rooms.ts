@@ -50,6 +50,7 @@ export const CORE_ROOMS = [
   'worksheets/identity',
   'worksheets/definitions',
   'print',
+  'excel',
   'workbooks',
 
   'app/window',

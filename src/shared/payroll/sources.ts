@@ -2,6 +2,9 @@
 
 import { roundMoney } from '../money.ts'
 
+/** The sheet of the salary workbook that holds those in service. */
+export const ACTIVE_SHEET_NAME = '公办在职'
+
 export interface ParsedSalaryWorkbook {
   /** The total row of 公办在职. */
   active: Record<string, number>

@@ -23,14 +23,7 @@ import { isDevIsolationMode } from '../../app/development/index.ts'
 import { shell } from '../../app/environment.ts'
 import { replaceFile } from '../../app/files.ts'
 import { dataOutputFilePath, dataRootPath } from '../../app/instance/index.ts'
-import {
-  buildHousingFundTemplateFillScript,
-  buildPersonalTaxTemplateFillScript,
-  buildSocialBaseTemplateFillScript,
-  runPowerShellScriptFile,
-  type TemplateFillPaths,
-  withScriptDataFile,
-} from '../../payroll/sources/index.ts'
+import { runPowerShellScriptFile, withScriptDataFile } from '../../excel/index.ts'
 import {
   fillWorkbookTemplate,
   readExternalWorkbook,
@@ -38,6 +31,12 @@ import {
   type TemplateFill,
   workbookExtensionOf,
 } from '../../workbooks/index.ts'
+import {
+  buildHousingFundTemplateFillScript,
+  buildPersonalTaxTemplateFillScript,
+  buildSocialBaseTemplateFillScript,
+  type TemplateFillPaths,
+} from './template-scripts.ts'
 
 type BuiltinTemplateFile = (typeof BuiltinTemplateFiles)[keyof typeof BuiltinTemplateFiles]
 

@@ -2,6 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources.ts'
 import { formatPeriodZh, type Period } from '../../../shared/periods.ts'
 import type { PrintableSheet, PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { normalizeSalaryPaper, type Paper } from '../../../shared/print/kinds.ts'
@@ -19,7 +20,6 @@ import {
 import { findSheet, readExternalWorkbook } from '../../workbooks/index.ts'
 import { buildMonthlySalaryPrintSheets } from './month-sheets.ts'
 import {
-  ACTIVE_SHEET,
   taxByIdCardForWorkbook,
   WORKBOOK_SHEET_GROUPS,
   workbookSheetToPrintModel,
@@ -122,7 +122,10 @@ async function readWorkbookSheets(request: PrintJobRequest, paper: Paper) {
     const name = names.find((candidate) => findSheet(workbook, candidate))
     if (!name && only) throw new PrintSourceMissingError('工资表中没有所选工作表')
     const model = name && workbookSheetToPrintModel(workbook, name, { paper, taxByIdCard })
-    const counted = { label: names[0] === ACTIVE_SHEET ? '工资表' : '遗补', sheetName: names[0] }
+    const counted = {
+      label: names[0] === ACTIVE_SHEET_NAME ? '工资表' : '遗补',
+      sheetName: names[0],
+    }
     return model ? [{ name, model, counted }] : []
   })
   return { title: `工资表 ${path.basename(file)}`, sheets }

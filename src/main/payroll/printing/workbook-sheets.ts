@@ -1,6 +1,6 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { roundMoney } from '../../../shared/money.ts'
-import { taxAmountsByIdCard } from '../../../shared/payroll/sources.ts'
+import { ACTIVE_SHEET_NAME, taxAmountsByIdCard } from '../../../shared/payroll/sources.ts'
 import type { Paper } from '../../../shared/print/kinds.ts'
 import { findIdentityColumns, type PrintSheetModel, salarySheetLook } from '../../print/index.ts'
 import { findSheet, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
@@ -8,9 +8,8 @@ import { parseSalaryWorkbook, parseTaxWorkbook } from '../sources/index.ts'
 
 export type TaxByIdCard = ReadonlyMap<string, number>
 
-export const ACTIVE_SHEET = '公办在职'
 /** Of each group, the first sheet that the workbook has is printed. */
-export const WORKBOOK_SHEET_GROUPS = [[ACTIVE_SHEET], ['遗属补助', '遗补']]
+export const WORKBOOK_SHEET_GROUPS = [[ACTIVE_SHEET_NAME], ['遗属补助', '遗补']]
 
 /** C, X and Y of 公办在职. */
 const COLUMNS = { idCard: 2, housingFund: 23, tax: 24 }
@@ -24,7 +23,7 @@ export function workbookSheetToPrintModel(
 ): PrintSheetModel | undefined {
   const sheet = findSheet(workbook, sheetName)
   if (!sheet) return undefined
-  const tax = sheetName === ACTIVE_SHEET ? taxColumn(sheet, taxByIdCard) : undefined
+  const tax = sheetName === ACTIVE_SHEET_NAME ? taxColumn(sheet, taxByIdCard) : undefined
   const length = Math.max(lastUsedColumn(sheet), tax?.column ?? -1) + 1
   if (!length) return undefined
 

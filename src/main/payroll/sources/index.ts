@@ -1,12 +1,6 @@
 export { parseSocialSecurityWorkbook } from './declaration.ts'
 export { importMonthlyDetailTables } from './details.ts'
 export {
-  buildHousingFundTemplateFillScript,
-  buildPersonalTaxTemplateFillScript,
-  buildSocialBaseTemplateFillScript,
-  type TemplateFillPaths,
-} from './excel-scripts.ts'
-export {
   amountCell,
   cellNumber,
   findFailedCell,
@@ -20,7 +14,6 @@ export {
 } from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
 export { assertCurrentPayrollPeriod, assertIntegratedTablesMatchPeriod } from './periods.ts'
-export { runPowerShellScriptFile, withScriptDataFile } from './powershell.ts'
 export { parseSalaryWorkbook } from './salary-workbook.ts'
 export { parseTaxWorkbook } from './tax-file.ts'
 export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'

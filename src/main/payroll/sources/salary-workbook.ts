@@ -1,12 +1,14 @@
 import { columnIndex } from '../../../shared/columns.ts'
 import { isIdCard18, normalizeIdCardKey } from '../../../shared/identity.ts'
 import { parseNumberLoose, roundMoney } from '../../../shared/money.ts'
-import type { ParsedSalaryWorkbook, SalaryWorkbookPerson } from '../../../shared/payroll/sources.ts'
+import {
+  ACTIVE_SHEET_NAME,
+  type ParsedSalaryWorkbook,
+  type SalaryWorkbookPerson,
+} from '../../../shared/payroll/sources.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
 import { amountCell, readAmount, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
-
-export const ACTIVE_SHEET_NAME = '公办在职'
 
 /** The layout is fixed: no header is looked up. */
 type Columns = Record<string, string>

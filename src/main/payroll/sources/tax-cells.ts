@@ -2,7 +2,11 @@
 
 import { columnIndex } from '../../../shared/columns.ts'
 import { roundMoney } from '../../../shared/money.ts'
-import { salaryTaxDiffersFromTaxFile, type TaxAmounts } from '../../../shared/payroll/sources.ts'
+import {
+  ACTIVE_SHEET_NAME,
+  salaryTaxDiffersFromTaxFile,
+  type TaxAmounts,
+} from '../../../shared/payroll/sources.ts'
 import {
   type CellEdit,
   editXlsxSheet,
@@ -11,11 +15,7 @@ import {
   type WorkbookSheet,
 } from '../../workbooks/index.ts'
 import { amountCell, cellNumber } from './grid.ts'
-import {
-  ACTIVE_SHEET_NAME,
-  findActiveTotalRow,
-  readActiveWorkbookPeople,
-} from './salary-workbook.ts'
+import { findActiveTotalRow, readActiveWorkbookPeople } from './salary-workbook.ts'
 
 const [TAX, DEDUCTIONS, NET_PAY] = ['Y', 'AB', 'AC'].map(columnIndex)
 

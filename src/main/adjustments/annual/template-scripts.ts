@@ -1,7 +1,14 @@
-/** The PowerShell scripts with which Excel itself changes a workbook. */
+/** The PowerShell scripts with which Excel itself fills the declarations' templates. */
 
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
-import { quotePowerShellString as quote, UTF8_OUTPUT } from './powershell.ts'
+import {
+  inExcel,
+  openWorkbook,
+  quotePowerShellString as quote,
+  readJson,
+  sheetNamed,
+  UTF8_OUTPUT,
+} from '../../excel/index.ts'
 
 export interface TemplateFillPaths {
   templatePath: string
@@ -77,40 +84,6 @@ export function buildHousingFundTemplateFillScript(paths: TemplateFillPaths): st
   return buildTemplateFillScript(HOUSING_FUND, paths)
 }
 
-/** The data file holds the tax by identity number. Who counts as a person follows the parser. */
-export function buildTaxWriteBackScript(paths: { workbookPath: string; dataPath: string }): string {
-  return inExcel(String.raw`
-  $taxes = @{}
-  $data = ${readJson(paths.dataPath)}
-  foreach ($entry in $data.PSObject.Properties) { $taxes[$entry.Name] = [double]$entry.Value }
-  if ($taxes.Count -eq 0) { exit 0 }
-  ${openWorkbook(paths.workbookPath)}
-  $sheet = ${findSheet('公办在职')}
-  if ($null -eq $sheet) { throw '工资表中未找到 公办在职 工作表' }
-
-  $applied = 0
-  $totalRows = @()
-  $lastRow = $sheet.UsedRange.Row + $sheet.UsedRange.Rows.Count - 1
-  for ($row = 1; $row -le $lastRow; $row++) {
-    $name = ([string]$sheet.Range("E$row").Value2).Trim()
-    if (($name -replace '\s').Contains('合计')) { $totalRows += $row; continue }
-    $idCard = ([string]$sheet.Range("C$row").Value2).Normalize([Text.NormalizationForm]::FormKC)
-    $idCard = ($idCard -replace '[,\s\p{Cf}]' -replace '^="(.*)"$', '$1').ToUpperInvariant()
-    if (-not $name -or $idCard -notmatch '^\d{17}[\dX]$' -or -not $taxes.ContainsKey($idCard)) { continue }
-    $cell = $sheet.Range("Y$row")
-    $cell.NumberFormat = '0.00'
-    $cell.Value2 = [double]$taxes[$idCard]
-    $applied++
-  }
-
-  if ($applied -gt 0) {
-    $excel.CalculateFull()
-    foreach ($row in $totalRows) { $sheet.Range("Y$row").NumberFormat = '0.00' }
-    $workbook.Save()
-  }
-  Write-Output "taxApplied=$applied"`)
-}
-
 function buildTemplateFillScript(
   { sheetName, firstRow, columns, textColumns }: TemplateLayout,
   { templatePath, outputPath, dataPath }: TemplateFillPaths,
@@ -132,7 +105,7 @@ ${inExcel(`
   $data = ${readJson(dataPath)}
   $rows = @($data | Where-Object { $null -ne $_ })
   ${openWorkbook(outputPath, MACROS_OFF)}
-  $sheet = ${sheetName ? findSheet(sheetName) : '$null'}
+  $sheet = ${sheetName ? sheetNamed(sheetName) : '$null'}
   if ($null -eq $sheet) { $sheet = $workbook.Worksheets.Item(1) }
 
   $lastRow = $sheet.UsedRange.Row + $sheet.UsedRange.Rows.Count - 1
@@ -149,48 +122,4 @@ ${inExcel(`
   }
   $excel.CalculateFull()
   $workbook.Save()`)}`
-}
-
-/** However the steps end, what they have not saved is dropped and no hidden Excel stays behind. */
-function inExcel(steps: string) {
-  return `$ErrorActionPreference = 'Stop'
-$excel = $null
-$workbook = $null
-try {${steps}
-  exit 0
-} catch {
-  [Console]::Error.WriteLine($_.Exception.Message)
-  exit 1
-} finally {
-  if ($null -ne $workbook) {
-    try { $workbook.Close($false) } catch {}
-    [void][Runtime.InteropServices.Marshal]::ReleaseComObject($workbook)
-  }
-  if ($null -ne $excel) {
-    try { $excel.Quit() } catch {}
-    [void][Runtime.InteropServices.Marshal]::ReleaseComObject($excel)
-  }
-  [GC]::Collect()
-  [GC]::WaitForPendingFinalizers()
-}
-`
-}
-
-/** With its links updated. A file that is open elsewhere comes read-only, without a word. */
-function openWorkbook(workbookPath: string, furtherSetting = '') {
-  return `$excel = New-Object -ComObject Excel.Application
-  $excel.Visible = $false
-  $excel.DisplayAlerts = $false
-  $excel.ScreenUpdating = $false
-  ${furtherSetting}
-  $workbook = $excel.Workbooks.Open(${quote(workbookPath)}, 3, $false)
-  if ($workbook.ReadOnly) { throw '文件是只读的，或正在别处打开。请关闭该文件后重试' }`
-}
-
-function findSheet(name: string) {
-  return `$workbook.Worksheets | Where-Object { $_.Name -eq ${quote(name)} } | Select-Object -First 1`
-}
-
-function readJson(dataPath: string) {
-  return `ConvertFrom-Json ([IO.File]::ReadAllText(${quote(dataPath)}, [Text.Encoding]::UTF8))`
 }
