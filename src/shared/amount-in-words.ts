@@ -1,4 +1,4 @@
-import { roundMoney, toCents } from './money.ts'
+import { toCents } from './money.ts'
 
 const DIGITS = '零壹贰叁肆伍陆柒捌玖'
 const PLACE_UNITS = ['', '拾', '佰', '仟']
@@ -16,7 +16,7 @@ export function amountInWords(amount: number): string {
  * and has no 零 before a full group: 107000.5 is 壹拾万柒仟元伍角整.
  */
 export function amountInChineseCapitals(amount: number): string {
-  const cents = Number.isFinite(amount) ? Math.round(Math.abs(roundMoney(amount)) * 100) : 0
+  const cents = Number.isFinite(amount) ? Math.abs(toCents(amount)) : 0
   const sign = amount < 0 && cents ? '负' : ''
   const ending = cents % 100 > 0 && cents % 10 === 0 ? '整' : ''
   return `${sign}${groupsInWords(Math.floor(cents / 100))}元${centsInWords(cents % 100)}${ending}`

@@ -1,6 +1,15 @@
 import path from 'node:path'
 import { findSalaryBriefHeaderRow } from '../../shared/adjustments/corrections/brief-sheet.ts'
 import { isIdCard18 } from '../../shared/identity.ts'
+import {
+  DECLARATION_AMOUNT_HEADERS,
+  DECLARATION_ITEM_HEADERS,
+  DECLARATION_PERIOD_HEADERS,
+  TAX_AMOUNT_HEADERS,
+  TAX_PERIOD_HEADERS,
+  TAX_PERSON_HEADERS,
+} from '../../shared/payroll/source-headers.ts'
+import { ACTIVE_SHEET_NAME } from '../../shared/payroll/sources.ts'
 import { messageOf, normalizeHeaderText } from '../../shared/text.ts'
 import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../workbooks/index.ts'
 import { describeFile, pathKey } from './files.ts'
@@ -19,21 +28,14 @@ export interface WorkbookDetectionFacts {
 type HeaderGroups = readonly (readonly string[])[]
 
 const SOCIAL_HEADERS: HeaderGroups = [
-  ['征收品目', '征收项目', '征收品目名称', '征收项目名称', '征收子目', '征收子目名称'],
-  ['应补（退）费额(元)', '应补（退）费额', '应缴费额(元)', '应缴费额'],
-  [
-    ...['费款所属期起', '费款所属期开始', '费款所属期起始', '费款所属期'],
-    ...['所属期起', '所属期开始', '所属期起始', '所属期'],
-  ],
+  DECLARATION_ITEM_HEADERS.flat(),
+  DECLARATION_AMOUNT_HEADERS,
+  [...DECLARATION_PERIOD_HEADERS.start, ...DECLARATION_PERIOD_HEADERS.single],
 ]
 const TAX_HEADERS: HeaderGroups = [
-  ['姓名'],
-  ['证件号码'],
-  ['应补（退）税额', '本期应补（退）税额'],
-  [
-    ...['税款所属期起', '税款所属期开始', '税款所属期起始', '税款所属期'],
-    ...['所得期间起', '所得期间'],
-  ],
+  ...each(...TAX_PERSON_HEADERS),
+  TAX_AMOUNT_HEADERS,
+  [...TAX_PERIOD_HEADERS.start, ...TAX_PERIOD_HEADERS.single],
 ]
 const HOUSING_HEADERS = each(
   ...['证件号码', '姓名', '调整前缴存基数', '调整后缴存基数', '调整后单位月缴存额'],
@@ -97,7 +99,7 @@ function factsOf({ sheets }: Workbook): WorkbookDetectionFacts {
 }
 
 function looksLikeSalary(rows: string[][], sheet: WorkbookSheet): boolean {
-  if (normalizeHeaderText(sheet.name) !== '公办在职') return false
+  if (normalizeHeaderText(sheet.name) !== ACTIVE_SHEET_NAME) return false
   const top = rows.slice(0, 12)
   return (
     SALARY_HEADERS.filter((header) => mentions(top, header)).length >= 4 &&

@@ -3,8 +3,9 @@
 import type { PrintPageSummary } from '../print/jobs.ts'
 import { findReportSheet, type ReportSheet, type VoucherPageCounts } from './report.ts'
 
+export const INSURANCE_ATTACHMENT_PAGES = 7
+
 const COLUMN = '附件页数'
-const INSURANCE_ATTACHMENT_PAGES = 7
 const RETIREES_PER_PAGE = 20
 
 export function voucherPageCountsOf(

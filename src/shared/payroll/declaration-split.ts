@@ -33,18 +33,16 @@ import {
 import { inseparableError, type PersonalInsuranceBasis } from './insurance-basis.ts'
 import type { ParsedSocialSecurityFile, SchoolHireSplit } from './sources.ts'
 
-/** Takes the place of what the parser read: only the month's regular rows are in it. */
-export type SocialDeclarationSplit = ParsedSocialSecurityFile
-
 const TOLERANCE = 0.005
 
+/** The answer takes the place of what the parser read: only the month's regular rows are in it. */
 export function buildSocialDeclarationSplit(
   rows: readonly SocialDeclarationRow[],
   period: string,
   basis: PersonalInsuranceBasis,
   schoolRows: readonly TemporaryPayrollRow[],
   schoolHireTax: number,
-): SocialDeclarationSplit {
+): ParsedSocialSecurityFile {
   const current = selectRowsOfMonth(rows, period)
   const declaration = aggregateSocialItems(current)
   const split = {
@@ -175,10 +173,8 @@ function sumSchoolHireInsurance(rows: readonly TemporaryPayrollRow[]) {
     if (!kind.inSocialDeclaration || kind.scope === 'active-only') continue
     headcount[kind.key] = rows.filter((row) => temporaryRowHasInsurance(row, kind)).length
     for (const row of rows) {
-      const [name, takesPart] = [
-        `校聘第${row.rowIndex}行${kind.label}`,
-        temporaryRowHasInsurance(row, kind),
-      ]
+      const name = `校聘第${row.rowIndex}行${kind.label}`
+      const takesPart = temporaryRowHasInsurance(row, kind)
       for (const side of kind.sides) {
         const amount = temporaryInsuranceAmount(row, kind.key, side)
         if (!isAmount(amount)) {

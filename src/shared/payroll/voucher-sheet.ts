@@ -1,6 +1,7 @@
 import type { UnitSettings } from '../app/settings.ts'
 import { formatLocalDate, lastDayOfMonth } from '../dates.ts'
 import { sumMoney } from '../money.ts'
+import { INSURANCE_ATTACHMENT_PAGES } from './attachment-pages.ts'
 import { type CodeAndName, ECONOMIC_CLASSES as ECON } from './economic-classes.ts'
 import { type InsuranceCategory, sumSocialItemCategory } from './insurance-items.ts'
 import type { ReportSheet } from './report.ts'
@@ -19,7 +20,7 @@ type Budget = Pick<Entry, `${'budget' | 'function' | 'fund'}${'Code' | 'Name'}`>
 type Expense = [summary: string, amount: number, econ: CodeAndName]
 
 const SALARY_VOUCHER = { voucherNo: '1', attachmentCount: 14 }
-const INSURANCE_VOUCHER = { voucherNo: '3', attachmentCount: 7 }
+const INSURANCE_VOUCHER = { voucherNo: '3', attachmentCount: INSURANCE_ATTACHMENT_PAGES }
 
 const SUBJECTS = {
   wages: ['500101', '工资福利费用'],

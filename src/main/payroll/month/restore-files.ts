@@ -2,13 +2,13 @@
 
 import { existsSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
+import { findArchiveCopies } from '../../../shared/payroll/archive-names.ts'
 import { RUN_OUTPUT_FILES } from '../../../shared/payroll/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'
-import { findArchiveCopies } from '../outputs/index.ts'
 import { deleteRunGeneratedFiles, updateRunReportSnapshot } from '../runs/index.ts'
 import { type ArchiveMove, copyWholeFile } from './archive-files.ts'
 

@@ -61,12 +61,8 @@ export function reverseSalaryTablesPeriodAdvance(
   for (const table of loadSalaryTables()) {
     const tableName = table.worksheet.name
     const change = { batchId, tableName, worksheetName: tableName }
-    for (const { before, after, current } of readLoggedRows(
-      db,
-      close.id,
-      table,
-      'period-advance',
-    )) {
+    const advanced = readLoggedRows(db, close.id, table, 'period-advance')
+    for (const { before, after, current } of advanced) {
       if (!periodOfRow(before) || !periodOfRow(after))
         throw new Error('月结恢复记录不完整或工资数据已变化，反月结已取消')
       if (!current || !isRowOfPeriod(current, periodOfRow(after)))

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import type { ImportWorkbookSheet } from '../../../shared/payroll/report.ts'
-import { now } from '../../app/clock.ts'
+import { firstFreePath } from '../../app/files.ts'
 import { buildWorkbook, saveWorkbook, workbookExtensionOf } from '../../workbooks/index.ts'
 
 /** Writes an import file under the wanted path or the first free one like it, and answers that. */
@@ -10,10 +10,10 @@ export async function writeRunOutputFile(
   sheets: readonly ImportWorkbookSheet[],
 ): Promise<string> {
   const bytes = await buildImportWorkbook(wantedPath, sheets)
-  const { dir, name, ext } = path.parse(wantedPath)
+  const { dir, base } = path.parse(wantedPath)
   mkdirSync(dir, { recursive: true })
   // Nothing waits between choosing the name and taking it.
-  const file = uniqueRunFilePath(dir, name, ext)
+  const file = firstFreePath(dir, base, (number) => `(${number - 1})`)
   saveWorkbook(file, bytes)
   return file
 }
@@ -31,13 +31,4 @@ export function buildImportWorkbook(
 
 export function isWorkbookPath(file: string): boolean {
   return /\.xlsx?$/i.test(file)
-}
-
-function uniqueRunFilePath(folder: string, baseName: string, extension: string): string {
-  const pathWith = (suffix: string) => path.join(folder, baseName + suffix + extension)
-  for (let number = 0; number <= 999; number++) {
-    const file = pathWith(number ? `(${number})` : '')
-    if (!existsSync(file)) return file
-  }
-  return pathWith(`(${now().getTime()})`)
 }

@@ -94,7 +94,7 @@ function readStoredMonth({ input }: MonthSources) {
     activePeople: loadSalaryTablePeople('在职工资', undefined, cache),
     retiredHousing: sumRetiredHousingTotals(cache),
     retiredRows: listRetiredHousingRows(cache),
-    resolveIdCard: buildActiveIdCardResolver(),
+    resolveIdCard: buildActiveIdCardResolver(cache),
   }
   const tookMs = Math.round(performance.now() - startedAt)
   writeLog('info', 'perf:generate', `快照+聚合读取 ${tookMs}ms（数据源 ${input.dataSourceMode}）`)

@@ -9,7 +9,7 @@ import {
   type RunOutputFileKind,
 } from '../../../shared/payroll/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
-import { payrollPeriodKey } from '../../../shared/periods.ts'
+import { payrollPeriodKey, sixDigitMonth } from '../../../shared/periods.ts'
 import { transact } from '../../app/database/index.ts'
 import { salaryOutputPeriodPath } from '../../app/instance/index.ts'
 import {
@@ -79,7 +79,7 @@ async function regenerateFile(
 function rebuiltPath(run: MonthlyPayrollRun, kind: RunOutputFileKind) {
   const { label, member, extension } = RUN_OUTPUT_FILES[kind]
   const recorded = run[member] ?? ''
-  const baseName = `${label}_${payrollPeriodKey(run).replace('-', '')}_R${run.id}`
+  const baseName = `${label}_${sixDigitMonth(payrollPeriodKey(run))}_R${run.id}`
   const fileName = baseName + (isWorkbookPath(recorded) ? path.extname(recorded) : extension)
   return salaryOutputPeriodPath(run.year, run.month, fileName)
 }

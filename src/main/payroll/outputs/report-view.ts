@@ -1,10 +1,9 @@
 /** A stored run, shown again. */
 
 import { existsSync } from 'node:fs'
-import path from 'node:path'
 import { columnLetter } from '../../../shared/columns.ts'
 import { parseNumberOrKeepText } from '../../../shared/money.ts'
-import { matchesArchiveFileName } from '../../../shared/payroll/archive-names.ts'
+import { archivedPrintSources } from '../../../shared/payroll/archive-names.ts'
 import {
   reportHasAttachmentPageColumn,
   writeVoucherAttachmentPages,
@@ -47,19 +46,6 @@ export async function getMonthlyPayrollRunReport(
   return sheets.length ? { ok: true, message, ...outputPathsOf(run), sheets } : null
 }
 
-/** The copies that the close made of one of the run's source files. */
-export function findArchiveCopies(
-  { archiveManifest }: MonthlyPayrollRun,
-  sourcePath: string | null,
-  labels: readonly string[],
-): string[] {
-  if (!sourcePath) return []
-  const baseName = path.basename(sourcePath)
-  return archiveManifest.filter((copy) =>
-    labels.some((label) => matchesArchiveFileName(path.basename(copy), label, baseName)),
-  )
-}
-
 /** Runs of earlier versions have no page counts; they are counted once and kept. */
 async function withVoucherAttachmentPages(run: MonthlyPayrollRun, stored: PayrollReportSnapshot) {
   const snapshot = { ...stored, ...outputPathsOf(run), ...outputPathsOf(stored) }
@@ -76,12 +62,8 @@ function salaryOf(run: MonthlyPayrollRun): PrintJobRequest {
   return {
     integratedPeriod: run.dataSourceMode === 'integrated' ? { year, month } : undefined,
     salaryWorkbookPath: sourceSalaryPath ?? '',
-    salaryWorkbookFallbackPaths: findArchiveCopies(run, sourceSalaryPath, [
-      '写入个税工资表',
-      '工资表',
-    ]),
     taxWorkbookPath: sourceTaxPath ?? undefined,
-    taxWorkbookFallbackPaths: findArchiveCopies(run, sourceTaxPath, ['个税']),
+    ...archivedPrintSources(run),
   }
 }
 

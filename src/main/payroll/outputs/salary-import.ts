@@ -10,7 +10,7 @@ interface SalaryImportOptions {
   /** All people when absent. */
   includedIdCards?: Iterable<string>
   /** The number under which 在职工资 knows a person of the workbook. */
-  resolveIdCard?: (idCard: string, name: string) => string
+  resolveIdCard?: (idCard: string) => string
 }
 
 /** The salary import that carries a salary workbook's amounts to the portal; empty for nobody. */
@@ -22,7 +22,7 @@ export function buildIntegratedSalaryImportSheets(
   const template = loadSalaryImportTemplateRow()
   const included = includedIdCards && new Set([...includedIdCards].map(normalizeIdCardKey))
   const people = activePeople.flatMap((person) => {
-    const idCard = resolveIdCard(person.idCard, person.name)
+    const idCard = resolveIdCard(person.idCard)
     const isIncluded =
       !included || [person.idCard, idCard].some((id) => included.has(normalizeIdCardKey(id)))
     return isIncluded ? { ...person, idCard } : []

@@ -1,4 +1,9 @@
 import { parseNumberLoose, roundMoney } from '../../../shared/money.ts'
+import {
+  DECLARATION_AMOUNT_HEADERS,
+  DECLARATION_ITEM_HEADERS,
+  DECLARATION_PERIOD_HEADERS,
+} from '../../../shared/payroll/source-headers.ts'
 import type {
   ParsedSocialSecurityFile,
   SourcePeriodRange,
@@ -12,31 +17,7 @@ import {
   readFirstSheet,
   sheetToRowArrays,
 } from './grid.ts'
-import {
-  addPeriodRange,
-  type PeriodHeaders,
-  type RowPeriod,
-  rowPeriodReader,
-} from './row-periods.ts'
-
-/** An item's text has two parts. */
-const ITEM_HEADERS = [
-  ['征收品目', '征收品目名称'],
-  ['征收项目', '征收项目名称', '征收子目', '征收子目名称'],
-]
-const AMOUNT_HEADERS = ['应补（退）费额(元)', '应补（退）费额', '应缴费额(元)', '应缴费额']
-const PERIOD_HEADERS: PeriodHeaders = {
-  start: [
-    '费款所属期起',
-    '费款所属期开始',
-    '费款所属期起始',
-    '所属期起',
-    '所属期开始',
-    '所属期起始',
-  ],
-  end: ['费款所属期止', '费款所属期终', '费款所属期结束', '所属期止', '所属期结束'],
-  single: ['费款所属期', '所属期'],
-}
+import { addPeriodRange, type RowPeriod, rowPeriodReader } from './row-periods.ts'
 
 /** With a target month only its rows are summed; the periods of all rows are listed. */
 export async function parseSocialSecurityWorkbook(
@@ -48,8 +29,8 @@ export async function parseSocialSecurityWorkbook(
   const headerRow = findSocialSecurityHeaderRow(grid)
   if (headerRow < 0) throw new Error('社保文件缺少“征收品目/征收项目”或“应补（退）费额(元)”表头')
   const itemColumns = findSocialItemColumns(grid[headerRow])
-  const amountColumn = findHeaderColumn(grid[headerRow], AMOUNT_HEADERS)
-  const periodOf = rowPeriodReader(sheet, grid, headerRow, PERIOD_HEADERS)
+  const amountColumn = findHeaderColumn(grid[headerRow], DECLARATION_AMOUNT_HEADERS)
+  const periodOf = rowPeriodReader(sheet, grid, headerRow, DECLARATION_PERIOD_HEADERS)
 
   const sums = new Map<string, number>()
   const periods: SourcePeriodRange[] = []
@@ -74,12 +55,13 @@ export async function parseSocialSecurityWorkbook(
 
 function findSocialSecurityHeaderRow(grid: Grid) {
   return grid.findIndex(
-    (row) => findSocialItemColumns(row).length && findHeaderColumn(row, AMOUNT_HEADERS) >= 0,
+    (row) =>
+      findSocialItemColumns(row).length && findHeaderColumn(row, DECLARATION_AMOUNT_HEADERS) >= 0,
   )
 }
 
 function findSocialItemColumns(headers: GridRow) {
-  return ITEM_HEADERS.map((names) => findHeaderColumn(headers, names)).filter(
+  return DECLARATION_ITEM_HEADERS.map((names) => findHeaderColumn(headers, names)).filter(
     (column) => column >= 0,
   )
 }

@@ -1,11 +1,9 @@
+import type { PeriodHeaders } from '../../../shared/payroll/source-headers.ts'
 import type { SourcePeriodRange } from '../../../shared/payroll/sources.ts'
 import { payrollPeriodKey } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'
 import { findHeaderColumn, type Grid, mergedCellValue } from './grid.ts'
-
-/** A file has either a column for each end of a row's period or a single one for both. */
-export type PeriodHeaders = Record<'start' | 'end' | 'single', readonly string[]>
 
 /** Month keys; absent where the cell names no month. */
 export interface RowPeriod {

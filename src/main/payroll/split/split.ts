@@ -1,10 +1,7 @@
 /** Divides the month's declaration and tax file between the regular and the school-hired staff. */
 
 import { sumMoney } from '../../../shared/money.ts'
-import {
-  buildSocialDeclarationSplit,
-  type SocialDeclarationSplit,
-} from '../../../shared/payroll/declaration-split.ts'
+import { buildSocialDeclarationSplit } from '../../../shared/payroll/declaration-split.ts'
 import {
   insuranceBasisOfWorkbook,
   type PersonalInsuranceBasis,
@@ -86,7 +83,7 @@ async function splitDeclaration(
   periodKey: string,
   basis: PersonalInsuranceBasis,
   tax: number,
-): Promise<SocialDeclarationSplit> {
+): Promise<ParsedSocialSecurityFile> {
   const { rows } = await readSocialDeclarationWorkbook(filePath)
   const schoolRows = loadSchoolHireRows(periodKey)
   try {

@@ -2,7 +2,10 @@
 
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { type IdentityAliases, resolveIdCard } from '../../../shared/payroll/identity-review.ts'
-import { groupCurrentRowsByPerson } from '../../../shared/payroll/salary-people.ts'
+import {
+  groupCurrentRowsByPerson,
+  type SalaryTableRowsCache,
+} from '../../../shared/payroll/salary-people.ts'
 import type { IdentityReview } from '../../../shared/payroll/write-back.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { type Connection, getDatabaseSync } from '../../app/database/index.ts'
@@ -54,8 +57,10 @@ export function saveConfirmedIdentityAliases(
 }
 
 /** Gives the number under which 在职工资 has a person of the source files. */
-export function buildActiveIdCardResolver(): (idCard: string) => string {
-  const people = groupCurrentRowsByPerson(loadSalaryTable('在职工资').rows)
+export function buildActiveIdCardResolver(
+  cache?: SalaryTableRowsCache,
+): (idCard: string) => string {
+  const people = groupCurrentRowsByPerson(loadSalaryTable('在职工资', cache).rows)
   const idCards = new Set(people.map(({ idCard }) => idCard))
   const aliases = loadIdentityAliases('在职工资')
   return (idCard) => resolveIdCard(normalizeIdCardKey(idCard), idCards, aliases) || idCard

@@ -3,6 +3,7 @@
 import { amountInChineseCapitals } from '../../../shared/amount-in-words.ts'
 import { formatMoneyZh } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
+import { INSURANCE_ATTACHMENT_PAGES } from '../../../shared/payroll/attachment-pages.ts'
 import type { DataSourceMode } from '../../../shared/payroll/input.ts'
 import type { ReportCell, ReportRow } from '../../../shared/payroll/report.ts'
 import type { PrintPageSummary } from '../../../shared/print/jobs.ts'
@@ -29,7 +30,6 @@ export interface VoucherField {
 /** How wide a line is in the voucher's font, as a multiple of the type size. */
 type LineWidth = (line: string) => number
 
-const INSURANCE_ATTACHMENT_PAGES = 7
 const SCHOOL_HIRE_ATTACHMENT_PAGES = 2
 const PT_PER_MM = 72 / 25.4
 /** The purpose keeps this far from the paper's edge. */
