@@ -3,6 +3,7 @@ import { afterEach, beforeEach, test } from 'node:test'
 import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
 import { ID_CARDS, rowOf, tableOf } from '../../../../tests/support/salary-tables.ts'
 import { SCHOOL_UNIT as unit } from '../../../../tests/support/school.ts'
+import { TEMPORARY_SALARY_TYPE_ID } from '../../../shared/payroll/history.ts'
 import type { SalaryRow } from '../../../shared/payroll/salary-people.ts'
 import { insertRow } from '../../app/database/index.ts'
 import { collectLocalSalarySnapshot, currentHistoryUnitKey, savePeriod } from '../history/index.ts'
@@ -39,6 +40,16 @@ test('a missing month is a warning, not "no change"', () => {
     assert.match(warnings.join(), /没有 2025年2月 的封存.*（不是"无变化"）$/)
     assert.deepEqual(files().warnings, [])
   }
+})
+
+test('the school-hired staff alone are no month to compare with', () => {
+  const { db } = business
+  insertRow(db, '在职工资', { ...rowOf('丁', '001'), 月份: 2 })
+  const [record] = collectLocalSalarySnapshot(db, FEBRUARY).records
+  const schoolHired = { ...record, salaryTypeId: TEMPORARY_SALARY_TYPE_ID }
+  savePeriod(db, currentHistoryUnitKey(db), FEBRUARY, [schoolHired], [])
+  for (const files of [activeFiles, retiredFiles])
+    assert.match(files(rowOf('甲', '001', { 住房补贴: 90 })).warnings.join(), /没有 2025年2月 的封存/)
 })
 
 test('every row of a sheet carries all the fields that changed in it', () => {

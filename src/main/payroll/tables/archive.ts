@@ -2,17 +2,19 @@ import {
   mapHistoryRetiredHousing,
   type RetiredHousingRow,
 } from '../../../shared/adjustments/retired-housing.ts'
-import type { HistorySalaryRecord } from '../../../shared/payroll/history.ts'
+import { type HistorySalaryRecord, TEMPORARY_SALARY_TYPE_ID } from '../../../shared/payroll/history.ts'
 import { type HistoryRow, historyRowsOfTable } from '../../../shared/payroll/history-rows.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { findHistoryPeriod, readHistoryPeriodRecords } from '../history/index.ts'
 
-/** Null when the archive lacks the unit's month. */
+/** Null when the archive lacks the unit's month. A school-hired close alone does not bring it in. */
 export function loadArchivedRecords(period: Period): HistorySalaryRecord[] | null {
   const db = getDatabaseSync()
   const stored = findHistoryPeriod(db, period)
-  return stored ? readHistoryPeriodRecords(db, stored) : null
+  if (!stored) return null
+  const records = readHistoryPeriodRecords(db, stored)
+  return records.some(({ salaryTypeId }) => salaryTypeId !== TEMPORARY_SALARY_TYPE_ID) ? records : null
 }
 
 export function loadHistoryActiveSalary(period: Period): HistoryRow[] | null {
