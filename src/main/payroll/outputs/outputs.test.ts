@@ -19,6 +19,7 @@ import { deleteMonthlyPayrollRun } from '../runs/store.ts'
 import { writeRunOutputFile } from './files.ts'
 import { prepareMonthlyPayrollSalaryPush } from './prepare-push.ts'
 import { ensureMonthlyPayrollImportFiles } from './regenerate.ts'
+import { getMonthlyPayrollRunReport } from './report-view.ts'
 import { buildIntegratedSalaryImportSheets } from './salary-import.ts'
 
 const { db, root, close } = await openBusiness()
@@ -67,6 +68,13 @@ test('missing files are made again from the snapshot, and none is overwritten', 
     '已重出 保险导入、凭证；复用本机已有 补发工资、退休补发；工资导入不可用',
   )
   assert.equal(second.voucherImportPath, path.join(second.outputDir, `凭证_202503_R${id}(1).xlsx`))
+})
+
+test('the report names a file that was made again, not the one it replaced', async () => {
+  const snapshot = { ...sampleSnapshot(), payrollBackpayPath: path.join(root, '旧补发.xls') }
+  const id = storeRun({}, snapshot)
+  const { payrollBackpayPath } = await ensureMonthlyPayrollImportFiles(id)
+  assert.equal((await getMonthlyPayrollRunReport(id))?.payrollBackpayPath, payrollBackpayPath)
 })
 
 test('a run without a snapshot has nothing to make files from', async () => {

@@ -48,7 +48,8 @@ export async function getMonthlyPayrollRunReport(
 
 /** Runs of earlier versions have no page counts; they are counted once and kept. */
 async function withVoucherAttachmentPages(run: MonthlyPayrollRun, stored: PayrollReportSnapshot) {
-  const snapshot = { ...stored, ...outputPathsOf(run), ...outputPathsOf(stored) }
+  // Only the run knows of a file that was made again since, perhaps with another deduction in it.
+  const snapshot = { ...stored, ...outputPathsOf(run) }
   if (snapshot.voucherPageCounts && reportHasAttachmentPageColumn(snapshot.sheets)) return snapshot
   const voucherPageCounts = await countVoucherAttachmentPages(salaryOf(run), stored.sheets, 'view')
   const sheets = writeVoucherAttachmentPages(stored.sheets, voucherPageCounts)
