@@ -25,7 +25,7 @@ export function useHistoryActions(listing: HistoryListing) {
       const { syncedPeriods, syncedRows, warnings } = await salaryApi.importHistorySalaryFiles()
       if (syncedPeriods.length) listing.filters.month = payrollPeriodKey(syncedPeriods[0])
       showToast('success', `已从文件导入 ${syncedPeriods.length} 个月、${syncedRows} 条历史工资`)
-      showWarnings(warnings.slice(0, 1))
+      showWarnings(warnings)
     } finally {
       await listing.reload()
     }

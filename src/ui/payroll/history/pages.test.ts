@@ -27,19 +27,24 @@ await app.page.reload()
 const { button, see } = controlsOf(() => app.page, { exact: true })
 const press = (name: string) => button(name).first().click()
 
-test('an import moves the filter to its month', async () => {
+test('an import moves the filter to its month, and names every file it left out', async () => {
   const school = inventSchool(4, { year, month: 12 })
   const files = ['在职工资', '退休工资'].map((table) => ({
     table,
     path: join(app.root, `${table}.xlsx`),
   }))
   for (const { table, path } of files) await writeFile(path, salaryExportBytes(school, table))
-  await app.queueDialogs(files.map(({ path }) => path))
+  const damaged = ['坏一.xlsx', '坏二.xlsx'].map((name) => join(app.root, name))
+  for (const path of damaged) await writeFile(path, 'PK\u0003\u0004')
+  await app.queueDialogs([...files.map(({ path }) => path), ...damaged])
   await press('工资业务')
   await press('历史工资信息表')
   await see('没有符合条件的历史工资记录')
   await press('从文件导入历史工资')
-  await see('已从文件导入 1 个月、3 条历史工资')
+  await Promise.all([
+    see('已从文件导入 1 个月、3 条历史工资'),
+    ...damaged.map((path) => see(`${path}：未识别为在职工资、退休工资或其他工资，已跳过`)),
+  ])
   await see(`${year}年12月工资记录`)
   await see('共 3 条')
 })
