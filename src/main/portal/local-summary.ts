@@ -1,9 +1,10 @@
 import { sumMoney } from '../../shared/money.ts'
-import { periodOfDate, samePeriod } from '../../shared/periods.ts'
+import { periodOfDate } from '../../shared/periods.ts'
 import { failedSalarySummary, type LocalSalarySummary } from '../../shared/portal/local-summary.ts'
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
-import { listMonthlyPayrollRuns } from '../payroll/runs/index.ts'
+import { getDatabaseSync } from '../app/database/index.ts'
+import { listRunsOfMonth } from '../payroll/runs/index.ts'
 import {
   aggregateActiveSalary,
   sumActiveTransportAllowanceBatch002,
@@ -38,7 +39,7 @@ export function computeLocalSalarySummary(): LocalSalarySummary {
 
 function actualPayOfThisMonth(): number {
   const period = periodOfDate(now())
-  const run = listMonthlyPayrollRuns().find((run) => samePeriod(run, period) && !run.isOutdated)
+  const run = listRunsOfMonth(getDatabaseSync(), period).find(({ isOutdated }) => !isOutdated)
   return run
     ? sumMoney([run.activeActualPay, run.survivorActualPay, run.retiredHousingActualPay])
     : 0

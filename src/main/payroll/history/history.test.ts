@@ -221,7 +221,10 @@ test('exports fill a month in; a damaged one and a row without month are told of
     syncedPeriods: [december],
     syncedRows: 3,
     invalidRows: 1,
-    warnings: [`${join(business.root, '坏.xlsx')}：未识别为在职工资、退休工资或其他工资，已跳过`, '有 1 行缺少有效的业务年度或月份，没有导入。请在文件中补齐后重新导入'],
+    warnings: [
+      `${join(business.root, '坏.xlsx')}：未识别为在职工资、退休工资或其他工资，已跳过`,
+      '有 1 行缺少有效的业务年度或月份，没有导入。请在文件中补齐后重新导入',
+    ],
   })
   assert.deepEqual(configIds(), ['file-在职工资', 'file-退休工资'])
   const stored = listHistorySalaryRecordsForPeriod(db, december).find(

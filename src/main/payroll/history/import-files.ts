@@ -43,7 +43,9 @@ export async function importHistorySalaryExportFiles(): Promise<HistorySyncResul
   const { months, undatedRows } = groupByMonth(files, unit)
   if (!months.length) throw new Error(warnings[0] ?? '所选文件中没有可导入的历史工资明细')
   if (undatedRows)
-    warnings.push(`有 ${undatedRows} 行缺少有效的业务年度或月份，没有导入。请在文件中补齐后重新导入`)
+    warnings.push(
+      `有 ${undatedRows} 行缺少有效的业务年度或月份，没有导入。请在文件中补齐后重新导入`,
+    )
 
   const periods = months.map(({ period }) => period)
   assertHistoryPeriodsWritable(db, unitKey, periods, 'integrated')

@@ -49,7 +49,10 @@ test('the school-hired staff alone are no month to compare with', () => {
   const schoolHired = { ...record, salaryTypeId: TEMPORARY_SALARY_TYPE_ID }
   savePeriod(db, currentHistoryUnitKey(db), FEBRUARY, [schoolHired], [])
   for (const files of [activeFiles, retiredFiles])
-    assert.match(files(rowOf('甲', '001', { 住房补贴: 90 })).warnings.join(), /没有 2025年2月 的封存/)
+    assert.match(
+      files(rowOf('甲', '001', { 住房补贴: 90 })).warnings.join(),
+      /没有 2025年2月 的封存/,
+    )
 })
 
 test('every row of a sheet carries all the fields that changed in it', () => {

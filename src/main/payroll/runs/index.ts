@@ -10,7 +10,7 @@ export {
   NO_OUTPUT_PATHS,
 } from './generated-files.ts'
 export { registerPayrollRunsIpc } from './ipc.ts'
-export { listMonthlyPayrollRunListItems, listMonthlyPayrollRuns } from './list.ts'
+export { listMonthlyPayrollRunListItems } from './list.ts'
 export { persistMonthlyPayrollRun } from './persist.ts'
 export { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from './push-results.ts'
 export { loadSalaryImportTemplateRow, salaryImportHeaders } from './salary-import-template.ts'

@@ -1,22 +1,13 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
 import type { PayrollReconciliation } from '../../../shared/payroll/report.ts'
-import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
+import type { MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { getDatabaseSync, type Row } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { hasAutomaticMonthCloseReceipt } from '../history/index.ts'
 import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
 
-/** Every run with its snapshot, the newest first. */
-export function listMonthlyPayrollRuns(): MonthlyPayrollRun[] {
-  const rows = getDatabaseSync().all(`
-    SELECT ${RUN_COLUMNS}, report_snapshot
-    FROM monthly_payroll_runs
-    ORDER BY created_at DESC, id DESC`)
-  return attachIncompleteCloseFlags(rows.map(mapMonthlyPayrollRunRow))
-}
-
-/** The same for the page. Snapshots are large, so the database takes the review out of them. */
+/** The newest first. Snapshots are large, so the database takes the review out of them. */
 export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollRunListItem[] {
   const startedAt = performance.now()
   const rows = getDatabaseSync().all<Row & { review: string | null }>(
@@ -40,7 +31,7 @@ export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollR
 }
 
 /** Looking at a receipt hashes the sealed month: once a month, and not where the close finished. */
-function attachIncompleteCloseFlags<Run extends MonthlyPayrollRun>(runs: Run[]): Run[] {
+function attachIncompleteCloseFlags(runs: MonthlyPayrollRunListItem[]) {
   for (const ofMonth of Map.groupBy(runs, payrollPeriodKey).values()) {
     const open = ofMonth.filter((run) => !run.archivedAt)
     const { year, month } = ofMonth[0]

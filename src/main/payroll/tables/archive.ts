@@ -2,7 +2,10 @@ import {
   mapHistoryRetiredHousing,
   type RetiredHousingRow,
 } from '../../../shared/adjustments/retired-housing.ts'
-import { type HistorySalaryRecord, TEMPORARY_SALARY_TYPE_ID } from '../../../shared/payroll/history.ts'
+import {
+  type HistorySalaryRecord,
+  TEMPORARY_SALARY_TYPE_ID,
+} from '../../../shared/payroll/history.ts'
 import { type HistoryRow, historyRowsOfTable } from '../../../shared/payroll/history-rows.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
@@ -14,7 +17,9 @@ export function loadArchivedRecords(period: Period): HistorySalaryRecord[] | nul
   const stored = findHistoryPeriod(db, period)
   if (!stored) return null
   const records = readHistoryPeriodRecords(db, stored)
-  return records.some(({ salaryTypeId }) => salaryTypeId !== TEMPORARY_SALARY_TYPE_ID) ? records : null
+  return records.some(({ salaryTypeId }) => salaryTypeId !== TEMPORARY_SALARY_TYPE_ID)
+    ? records
+    : null
 }
 
 export function loadHistoryActiveSalary(period: Period): HistoryRow[] | null {
