@@ -59,11 +59,13 @@ async function furnishDrive() {
   await writeInvoiceFiles(importFolderPath())
   // The two months from which the performance pay is worked out; the housing subsidy needs December.
   const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))
-  await transact((db) => storeSealedMonths(db, school.people.length, lastYear))
+  // A payday compares with the month before, which in January is that December.
+  const lastMonth = previousPayrollPeriod(school.period)
+  const sealed = lastMonth.month === 12 ? lastYear : [...lastYear, lastMonth]
+  await transact((db) => storeSealedMonths(db, school.people.length, sealed))
   school.rows.乡镇补贴 = townshipRows(school)
   await transact((db) => storeSchool(db, school))
-  const lastMonth = payrollPeriodKey(previousPayrollPeriod(school.period))
-  await transact((db) => storeSchoolHiredMonth(db, lastMonth, schoolHired))
+  await transact((db) => storeSchoolHiredMonth(db, payrollPeriodKey(lastMonth), schoolHired))
 }
 
 async function serveTravelRegistrations() {
