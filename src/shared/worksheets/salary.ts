@@ -55,6 +55,17 @@ const TOTAL_COLUMNS = new Map([
   ['其他工资', RETIRED_TOTAL_COLUMNS],
 ])
 
+const AMOUNT_FIELDS = new Set([
+  ...SUMMED_SALARY_FIELDS,
+  ...[...TOTAL_COLUMNS.values()].flat(),
+  '当月个人所得税',
+])
+
+/** Years, months and codes are numbers too, but no money. */
+export function isSalaryAmountField(fieldName: string): boolean {
+  return AMOUNT_FIELDS.has(fieldName)
+}
+
 /** The values of a salary row under their column names. */
 type SalaryRow = Record<string, unknown>
 type SalaryTotals = [columnName: string, amount: number][]

@@ -69,6 +69,7 @@ test('an import names its faults in Chinese, and adds its month to the table', a
   await press('返回核对')
 
   await importSheet(sheet)
+  await see(/新增人员：韩小禾（\d{18}）/)
   await see('工资金额 9,630.00；本次扣款 1,455.00；实发 8,175.00')
   await press('确认导入')
   await see('已导入 2025-01 第 1 版校聘工资。')

@@ -52,28 +52,36 @@ export function withFieldLabels(message: string): string {
     )
 }
 
-export function describeImportPreview(preview: TemporaryImportPreview): string {
+export function describeImportPreview(preview: TemporaryImportPreview) {
   const { grossPay, deductionTotal, netPay, employerTotal, personalTax } = preview
-  const section = (heading: string, lines: string[]) => (lines.length ? [heading, ...lines] : [])
   const issues = preview.issues.map(({ rowIndex, message }) => `源表第 ${rowIndex} 行：${message}`)
-  return [
+  const summary = [
     `${sixDigitMonth(preview.period)} 校聘工资：${preview.peopleCount} 人，${preview.rowCount} 行`,
     `工资金额 ${formatLedgerAmount(grossPay)}；本次扣款 ${formatLedgerAmount(deductionTotal)}；实发 ${formatLedgerAmount(netPay)}`,
     `单位承担 ${formatLedgerAmount(employerTotal)}；个税 ${formatLedgerAmount(personalTax)}`,
     ...(preview.hasManualEdits ? ['本月已有人工修改，请核对全部旧值与新值。'] : []),
     '本次按文件所属月份保存，空白金额按0；未提供的字段和未出现人员保留，旧版本保留。',
-    `新增人员：${preview.addedPeople.join('、') || '无'}`,
-    `被移除人员：${preview.removedPeople.join('、') || '无'}`,
-    ...preview.personDifferences.flatMap(({ kind, name, changes }) => [
-      `${KINDS[kind]}：${name}`,
-      ...changes.map(
-        ({ field, before, after }) =>
-          `${personFieldLabel(field)}：${formatDifferenceValue(field, before)} → ${formatDifferenceValue(field, after)}`,
-      ),
-    ]),
-    ...section('请核对：', preview.warnings),
-    ...section('尚不能导入：', [...preview.blockers, ...issues].map(withFieldLabels)),
-  ].join('\n')
+    `新增人员：${peopleText(preview.addedPeople)}`,
+    `被移除人员：${peopleText(preview.removedPeople)}`,
+  ]
+  const people = preview.personDifferences.map(({ kind, name, changes }) => ({
+    heading: `${KINDS[kind]}：${name}`,
+    lines: changes.map(
+      ({ field, before, after }) =>
+        `${personFieldLabel(field)}：${formatDifferenceValue(field, before)} → ${formatDifferenceValue(field, after)}`,
+    ),
+  }))
+  const findings = [
+    { heading: '请核对：', lines: preview.warnings },
+    { heading: '尚不能导入：', lines: [...preview.blockers, ...issues].map(withFieldLabels) },
+  ]
+  return { summary, sections: [...people, ...findings.filter(({ lines }) => lines.length)] }
+}
+
+/** The core names a person as "name|identity number". */
+function peopleText(people: readonly string[]): string {
+  const named = people.map((key) => key.replace(/\|([^|]*)$/, (_, id) => id && `（${id}）`))
+  return named.join('、') || '无'
 }
 
 function personFieldLabel(path: string): string {

@@ -31,7 +31,7 @@ await press('社保个税')
 test('the tax import is made from the ticked items', async () => {
   await page.getByText('住房补贴', { exact: true }).last().click()
   await press('生成个税')
-  await see('1 人，本期收入合计 5310.00，五险一金合计 1375.00')
+  await see('1 人，本期收入合计 5,310.00，五险一金合计 1,375.00')
 })
 
 test('the wizard writes into the chosen batch only after the tick', async () => {
@@ -83,6 +83,6 @@ test('a recorded deduction is settled with evidence', async () => {
   const box = page.getByRole('dialog', { name: '已有补扣记录' })
   await box.getByRole('textbox').fill('记 12 号')
   await box.getByRole('button', { name: '登记实际执行' }).click()
-  await see('executed')
+  await see('已执行')
   assert.ok(await button('取消未执行安排').last().isDisabled())
 })

@@ -27,6 +27,8 @@ const EMPLOYMENT_LABELS: Record<Employment, string> = {
 
 const NAME = { key: 'name', title: '姓名', width: 88 }
 const MONTH = { key: 'month', title: '月份', width: 80 }
+/** Takes the room that is left, so that in a wide window the amounts stay beside the name. */
+const REST = { key: 'rest', title: '', width: 0, grows: true }
 
 export function kindsText(kinds: readonly InsuranceKind[], whenNone = '未识别'): string {
   return kinds.map((kind) => KIND_LABELS[kind]).join('、') || whenNone
@@ -82,18 +84,20 @@ export const DETAIL_COLUMNS: ReviewColumn<AssessmentDetailRow>[] = [
   NAME,
   MONTH,
   { key: 'field', title: '险种', width: 112 },
-  { key: 'batchCode', title: '目标批次', width: 140, grows: true },
+  { key: 'batchCode', title: '目标批次', width: 140 },
   amountColumn('oldValue', '原已扣'),
   amountColumn('newValue', '核定金额'),
   amountColumn('difference', '差额'),
   amountColumn('remaining', '本次剩余'),
+  REST,
 ]
 
 export function arrearsColumns(isPartial: boolean): ReviewColumn<ArrearsSummaryRow>[] {
   return [
-    { ...NAME, grows: true },
+    NAME,
     amountColumn('net', '个人净额', 140),
     amountColumn('arrears', isPartial ? '已识别补扣参考' : '补扣总额', 140),
     amountColumn('refund', isPartial ? '已识别应退参考' : '应退总额', 140),
+    REST,
   ]
 }

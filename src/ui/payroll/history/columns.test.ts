@@ -29,7 +29,7 @@ for (const [code, field_disptype, text] of cells)
     assert.equal(formatHistoryCellText(record, column(code, { field_disptype })), text))
 
 test('gross pay falls back to the first of its other names that holds something', () =>
-  assert.equal(displayFieldText(record, '应发工资'), '0'))
+  assert.equal(displayFieldText(record, '应发工资'), '0.00'))
 
 test('the visible columns stand in the order of the portal', () => {
   const columns = [

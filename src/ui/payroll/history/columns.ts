@@ -3,6 +3,7 @@ import { readNumber } from '../../../shared/numbers.ts'
 import type { HistoryFieldColumn, HistorySalaryRecord } from '../../../shared/payroll/history.ts'
 import { compareHistoryColumns } from '../../../shared/payroll/history-categories.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
+import { isSalaryAmountField } from '../../../shared/worksheets/salary.ts'
 
 export interface TableColumn {
   title: string
@@ -71,7 +72,8 @@ export function portalColumns(fieldColumns: readonly HistoryFieldColumn[]): Tabl
 
 export function displayFieldText({ values }: HistorySalaryRecord, field: string): string {
   const names = [field, ...(FIELD_FALLBACKS.get(field) ?? [])]
-  return asText(names.map((name) => values[name]).find(isFilled))
+  const text = asText(names.map((name) => values[name]).find(isFilled))
+  return isSalaryAmountField(field) ? amountText(text) : text
 }
 
 export function formatHistoryCellText(
@@ -85,8 +87,7 @@ export function formatHistoryCellText(
     fact && record[fact],
   ].find(isFilled)
   const text = asText(value)
-  const amount = displayTypeOf(column) === AMOUNT ? readNumber(text.replaceAll(',', '')) : undefined
-  return amount === undefined ? text : formatMoneyZh(amount)
+  return displayTypeOf(column) === AMOUNT ? amountText(text) : text
 }
 
 export function visibleHistoryColumns(
@@ -138,6 +139,12 @@ function widthOf(column: HistoryFieldColumn): number {
 
 function displayTypeOf({ raw }: HistoryFieldColumn): string {
   return toTrimmedText(raw.field_disptype)
+}
+
+/** What is no number stays as it is. */
+function amountText(text: string): string {
+  const amount = readNumber(text.replaceAll(',', ''))
+  return amount === undefined ? text : formatMoneyZh(amount)
 }
 
 function isFilled(value: unknown): boolean {

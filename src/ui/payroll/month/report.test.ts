@@ -5,7 +5,7 @@ import { buildReimbursementVoucherSheet } from '../../../shared/payroll/reimburs
 import type { ReportRow, ReportSheet } from '../../../shared/payroll/report.ts'
 import { defaultVoucherPrintProfile } from '../../../shared/print/profiles.ts'
 import { buildExtraPrintSheets, normalizeReportSheet, reportTabs } from './report-sheets.ts'
-import { visibleCells } from './sheet-layout.ts'
+import { sheetCellText, visibleCells } from './sheet-layout.ts'
 import { formatAccountingVoucherCell, salaryAttachmentPages, voucherFields } from './vouchers.ts'
 
 const sheet = (name: string, rows: ReportRow[] = []): ReportSheet => ({ name, columns: [], rows })
@@ -16,6 +16,15 @@ function fieldOf(label: string, row: ReportRow, pages?: number) {
   const fields = voucherFields(row, defaultVoucherPrintProfile('salary'), pages, lineWidth)
   return fields.find((field) => field.label === label)
 }
+
+test('a plain sheet gives two decimals to amounts, and to no other number', () => {
+  const row = [2025, 3, 30101, -48.7, 245287, '']
+  const columns = ['业务年度', '月份', '*部门经济科目代码', '绩效工资', '*金额', '岗位工资']
+  assert.deepEqual(
+    row.map((_, column) => sheetCellText({ ...sheet('补发工资'), columns }, row, column)),
+    ['2025', '3', '30101', '-48.70', '245,287.00', ''],
+  )
+})
 
 test('salary tabs stand before 退休房补, also where an old report calls it 退休工资', () => {
   const sheets = ['工退遗汇总', '公办在职', '退休工资', '凭证'].map((name) =>

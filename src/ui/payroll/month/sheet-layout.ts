@@ -2,7 +2,9 @@
 
 import { columnIndex } from '../../../shared/columns.ts'
 import { sum } from '../../../shared/lists.ts'
-import type { ReportSheet } from '../../../shared/payroll/report.ts'
+import { formatMoneyZh } from '../../../shared/money.ts'
+import type { ReportRow, ReportSheet } from '../../../shared/payroll/report.ts'
+import { isSalaryAmountField } from '../../../shared/worksheets/salary.ts'
 
 /** The least width of the sheets whose lines are never broken. */
 const WIDE_SHEETS_MM: ReadonlyMap<string, number> = new Map([
@@ -18,6 +20,12 @@ export function columnShares({ columns, columnWidths }: ReportSheet): string[] {
   const widths = columnWidths?.length ? columnWidths : columns.map(() => 1)
   const total = sum(widths) || columns.length
   return widths.map((width) => `${((width / total) * 100).toFixed(3)}%`)
+}
+
+export function sheetCellText({ columns }: ReportSheet, row: ReportRow, column: number): string {
+  const [title = '', value] = [columns.at(column), row[column]]
+  const isAmount = isSalaryAmountField(title) || title.endsWith('金额')
+  return isAmount && typeof value === 'number' ? formatMoneyZh(value) : String(value ?? '')
 }
 
 /** The cells of one row that no merged range covers, each with what it spans. */
