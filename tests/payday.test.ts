@@ -31,16 +31,19 @@ async function reachDifferences() {
   await see('核对工资回写的完整差异')
 }
 
+/** A toast of the notice would come before the page's own, with the step's name in front. */
+async function seeToldOnce(text: string) {
+  await toastsOf(page, text, { exact: true }).first().waitFor({ state: 'attached' })
+  assert.equal(await toastsOf(page, text).count(), 1)
+}
+
 test('differences are written neither when cancelled nor after a new file has come', async () => {
   await press('工资业务')
   await see('Excel：工资+社保+个税')
   await reachDifferences()
   await see(NAME)
   await press('取消')
-  await see('已取消，未写入工资差异')
-  const toasts = toastsOf(page, '已取消，未写入工资差异')
-  await toasts.first().waitFor({ state: 'attached' })
-  assert.equal(await toasts.count(), 1)
+  await seeToldOnce('已取消，未写入工资差异')
 
   await reachDifferences()
   const social = input.socialSecurityWorkbookPath as string
@@ -52,9 +55,19 @@ test('differences are written neither when cancelled nor after a new file has co
   assert.deepEqual(await listRuns(app), [])
 })
 
-test('工资报账 makes a run, and each of its tabs shows its sheet', async () => {
+test('a generation that fails is told once, and stays among the notices', async (t) => {
+  await app.sql(`CREATE TRIGGER fail BEFORE INSERT ON monthly_payroll_runs
+    BEGIN SELECT RAISE(ABORT, '磁盘不可写'); END`)
+  t.after(() => app.sql('DROP TRIGGER fail'))
   await reachDifferences()
   await press('确认全部差异并写入')
+  await seeToldOnce('月度工资报账汇总生成 执行失败：磁盘不可写')
+  await see('2 个提醒')
+})
+
+test('工资报账 makes a run, and each of its tabs shows its sheet', async () => {
+  await press('工资报账')
+  await press('确认并开始')
   await see(/：可发起月结。/)
   for (const tab of ['自动生成', '五险一金', '工资汇总', '退休房补', '遗属补助', '公办在职']) {
     await openTab(tab)
