@@ -53,7 +53,6 @@ async function furnishDrive() {
   ensureBusinessFolders()
   writeSourceFiles(importFolderPath(), school, schoolHired)
   writeHousingAccounts(importFolderPath(), school)
-  writeAssessmentFile(`${drive}/desktop`, school)
   writeFileSync(`${drive}/desktop/工资简表.xlsx`, salaryBriefBytes(school))
   writeFileSync(`${drive}/desktop/人员明细导出.xlsx`, pensionExportBytes(school, 3180))
   await writeInvoiceFiles(importFolderPath())
@@ -61,8 +60,10 @@ async function furnishDrive() {
   const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))
   // A payday compares with the month before, which in January is that December.
   const lastMonth = previousPayrollPeriod(school.period)
-  const sealed = lastMonth.month === 12 ? lastYear : [...lastYear, lastMonth]
-  await transact((db) => storeSealedMonths(db, school.people.length, sealed))
+  const thisYear = lastMonth.month === 12 ? [] : [lastMonth]
+  await transact((db) => storeSealedMonths(db, school.people.length, [...lastYear, ...thisYear]))
+  const assessed = [...thisYear, school.period].map(payrollPeriodKey)
+  writeAssessmentFile(`${drive}/desktop`, school, assessed)
   school.rows.乡镇补贴 = townshipRows(school)
   await transact((db) => storeSchool(db, school))
   await transact((db) => storeSchoolHiredMonth(db, payrollPeriodKey(lastMonth), schoolHired))
