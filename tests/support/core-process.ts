@@ -85,7 +85,11 @@ if (!hasQuit) void test.call('started', appInstance())
 /** The window lives in the test's process, which leads its page. */
 async function openTestWindow(options: MainWindowOptions): Promise<MainWindow> {
   const { allowsRequest, ...plain } = options
-  const { pageId, pageAddress } = await test.call('openWindow', plain)
+  const [{ pageId, pageAddress }] = await Promise.all([
+    test.call('openWindow', plain),
+    // The real core has it from opening its window; loading it later would halt every request.
+    import('playwright-core'),
+  ])
   return {
     pageId,
     pageAddress,
