@@ -8,7 +8,7 @@ export function archiveFileName(label: string, compactDate: string, baseName: st
   return `${label}_${compactDate}_${cleanedName(baseName)}`
 }
 
-/** The copies that the close made of one of the run's source files. */
+/** The copies that the close made of one of the run's source files, in the order of the labels. */
 export function findArchiveCopies(
   { archiveManifest }: MonthlyPayrollRun,
   sourcePath: string | null,
@@ -16,8 +16,8 @@ export function findArchiveCopies(
 ): string[] {
   if (!sourcePath) return []
   const baseName = fileNameOf(sourcePath)
-  return archiveManifest.filter((copy) =>
-    labels.some((label) => matchesArchiveFileName(fileNameOf(copy), label, baseName)),
+  return labels.flatMap((label) =>
+    archiveManifest.filter((copy) => matchesArchiveFileName(fileNameOf(copy), label, baseName)),
   )
 }
 
