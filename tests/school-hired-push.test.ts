@@ -1,7 +1,10 @@
 /** From the button 推送凭证 of a school-hired row into the test portal, and back to the row. */
 
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { after, test } from 'node:test'
+import { pushQuestion } from '../src/ui/payroll/month/school-hire-outputs.ts'
 import { startTestApp } from './support/app.ts'
 import { controlsOf } from './support/controls.ts'
 import { SAMPLE_DAY } from './support/month.ts'
@@ -42,4 +45,15 @@ test('the voucher arrives once, the row says so, and a repeat is asked about', a
   assert.ok(await button('删除记录').isDisabled())
   await button('推送凭证').dispatchEvent('click')
   await see('此校聘凭证已成功推送')
+})
+
+test('after a restore, the vouchers of that month and earlier ones are asked about', async () => {
+  const marker = path.join(app.instance.userDataRoot, 'last-business-restore.json')
+  const doubts = []
+  for (const restoredAt of ['2025-01-20T08:00:00.000Z', '2025-02-20T08:00:00.000Z']) {
+    writeFileSync(marker, JSON.stringify({ restoredAt }))
+    const [output] = await app.request('temporary-payroll:list-outputs')
+    doubts.push(pushQuestion({ ...output, pushStatus: 'pending' }, []).includes('恢复过备份'))
+  }
+  assert.deepEqual(doubts, [false, true])
 })

@@ -60,6 +60,8 @@ export interface TemporaryPayrollOutputListItem {
   salaryFilePath: string
   hasAccountingVoucher: boolean
   pushStatus?: SchoolHirePushStatus
+  /** A backup was restored in or after its salary month: it may have been pushed all the same. */
+  isPushUntraced?: true
   peopleCount?: number
   grossPay?: number
   personalDeduction?: number

@@ -1,7 +1,13 @@
 import { existsSync } from 'node:fs'
 import { isRecord } from '../../../shared/json.ts'
 import { isPositiveInteger } from '../../../shared/numbers.ts'
-import { isMonthKey, monthAfter, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import {
+  isMonthKey,
+  isSinceStartOf,
+  monthAfter,
+  type Period,
+  payrollPeriodKey,
+} from '../../../shared/periods.ts'
 import {
   isTemporaryDocument,
   type TemporaryOutputFormat,
@@ -14,6 +20,7 @@ import {
 } from '../../../shared/temp-payroll/snapshot.ts'
 import { type Connection, type SqlValue, transact } from '../../app/database/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
+import { readRestoreSafetyMarker } from '../../app/restore-marker/index.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
 import { parseStoredJsonObject, readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import type { TemporaryPayrollVoucherState } from './record.ts'
@@ -37,10 +44,11 @@ export type StoredOutput = NonNullable<ReturnType<typeof findTemporaryPayrollOut
 export function listTemporaryPayrollOutputs(db: Connection): TemporaryPayrollOutputListItem[] {
   if (!readTemporaryPayrollUnitContext(db).enabled) return []
   const paths = readLocalPaths(db)
+  const restoredAt = readRestoreSafetyMarker()?.restoredAt
   // Sorted here: the database would copy every snapshot to sort them.
   return selectOutputs(db, 'TRUE')
     .sort((a, b) => b.generatedAt.localeCompare(a.generatedAt) || b.id - a.id)
-    .map((row) => listItemOf(row, paths))
+    .map((row) => listItemOf(row, paths, restoredAt))
 }
 
 /** One output of the unit; `filePath` is the recorded one, whether or not the file is still there. */
@@ -126,6 +134,7 @@ function readLocalPaths(db: Connection) {
 function listItemOf(
   row: OutputRow,
   paths: ReadonlyMap<string, string>,
+  restoredAt?: string,
 ): TemporaryPayrollOutputListItem {
   const { id, version, generatedAt, fileName } = row
   const period = payrollPeriodKey(row)
@@ -155,6 +164,7 @@ function listItemOf(
     salaryFilePath: existing('salary-output'),
     hasAccountingVoucher: accounting === true,
     ...(accounting === true && { pushStatus, ...figuresOf(stored, period, version) }),
+    ...(restoredAt && isSinceStartOf(row, restoredAt) && { isPushUntraced: true }),
   }
 }
 
