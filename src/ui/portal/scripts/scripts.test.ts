@@ -59,14 +59,16 @@ test('a login that lists no agency exports its own, later batches with the first
 })
 
 const mishaps = [
-  [502, 'skipped'],
-  [403, 'failed'],
-  ['half', 'failed'],
-  ['login-page', 'failed'],
+  ['expExcelPost', 502, 'skipped'],
+  ['expExcelPost', 403, 'failed'],
+  ['expExcelPost', 'half', 'failed'],
+  ['expExcelPost', 'login-page', 'failed'],
+  ['loadSalaryCollection', 500, 'skipped'],
+  ['loadSalaryCollection', 401, 'failed'],
 ] as const
-for (const [answer, list] of mishaps)
-  test(`an export answered with ${answer} has ${list}`, async () => {
-    portal.misbehave('expExcelPost', { answer })
+for (const [path, answer, list] of mishaps)
+  test(`an export whose ${path} is answered with ${answer} has ${list}`, async () => {
+    portal.misbehave(path, { answer })
     const result = await exportSalaries(true)
     assert.deepEqual([result.files.length, result[list].length], [0, 1])
   })

@@ -120,7 +120,10 @@ export async function readColumns(
     `/sal-config-pro-server/salSalaryItem/loadSalaryCollection?menuid=${menuid}`,
     { agency_id, saltype_id, salbatch_id },
   )
-  if (!response.ok) return { itemIds: [], reason: `loadSalaryCollection HTTP ${response.status}` }
+  const reason = `loadSalaryCollection HTTP ${response.status}`
+  // An ended login must not pass for "no data": the tables would be filled from half an export.
+  if ([401, 403].includes(response.status)) throw new Error(reason)
+  if (!response.ok) return { itemIds: [], reason }
   const { data } = await readAnswer(response)
   const itemIds = recordsIn(recordOf(data)?.itemColList).map((row) => fieldOf(row, 'item_id'))
   return { itemIds: itemIds.filter(Boolean) }
