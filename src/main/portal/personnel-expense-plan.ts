@@ -3,7 +3,7 @@ import type {
   FundingTableUnitRow,
   PersonnelExpensePlanPrefill,
 } from '../../shared/import-folder/personnel-funding.ts'
-import { unitNamesAgree } from '../../shared/portal/unit-names.ts'
+import { unitNamesAgree } from '../../shared/portal/units.ts'
 import { withoutBlanks } from '../../shared/text.ts'
 
 /** Narrows a funding table of many units to the own one; when none matches, all of them stay. */

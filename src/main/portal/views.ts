@@ -1,4 +1,4 @@
-import { EXTERNAL_SITES, externalSitePartition } from '../../shared/app/external-sites.ts'
+import { externalSiteOf } from '../../shared/app/external-sites.ts'
 import type { ViewOpening, WebviewOpenTabEvent } from '../../shared/portal/views.ts'
 import type { EmbeddedView } from '../../shell/views/types.ts'
 import { getDatabase } from '../app/database/index.ts'
@@ -14,7 +14,7 @@ let lastId = 0
 
 export async function openWebview(opening: ViewOpening): Promise<number> {
   const { partition, address, width, height, scale } = opening
-  const site = EXTERNAL_SITES.find(({ key }) => externalSitePartition(key) === partition)
+  const site = externalSiteOf(partition)
   const allowsAddress = async (next: string) =>
     isAllowedWebviewUrl(next, partition, loadExternalSiteUrls(await getDatabase()))
   if (!(await allowsAddress(address))) throw new Error('这个地址不属于允许在程序里打开的网站')

@@ -53,6 +53,10 @@ export function externalSitePartition(key: ExternalSiteKey): string {
   return `persist:external-${key}`
 }
 
+export function externalSiteOf(partition: string): ExternalSite | undefined {
+  return EXTERNAL_SITES.find(({ key }) => externalSitePartition(key) === partition)
+}
+
 export function externalSiteMap<Value>(
   toValue: (site: ExternalSite) => Value,
 ): Record<ExternalSiteKey, Value> {

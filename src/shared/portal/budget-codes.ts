@@ -1,9 +1,3 @@
-/** The unit as the settings name it. */
-export interface TargetUnit {
-  unitImportCode: string
-  unitFullName: string
-}
-
 export type BudgetProjectCodesResult =
   | {
       ok: true

@@ -1,4 +1,5 @@
-import type { BudgetProjectCodesResult, TargetUnit } from '../../shared/portal/budget-codes.ts'
+import type { BudgetProjectCodesResult } from '../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../shared/portal/units.ts'
 import { errorMessage } from '../kit/index.ts'
 import { buildScript } from './script-text.ts'
 import type resolveBudgetProjectCodes from './scripts/budget-codes/main.ts'

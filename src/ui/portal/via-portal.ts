@@ -1,7 +1,8 @@
 /** What other pages have the portal page do. It is brought to the front, and loaded if need be. */
 
-import type { BudgetProjectCodesResult, TargetUnit } from '../../shared/portal/budget-codes.ts'
+import type { BudgetProjectCodesResult } from '../../shared/portal/budget-codes.ts'
 import type { SalaryInitializationResult } from '../../shared/portal/salary-initialization.ts'
+import type { TargetUnit } from '../../shared/portal/units.ts'
 import { showToast } from '../kit/index.ts'
 import { hasPermission } from '../state/index.ts'
 import { switchToPortalTab } from './push-queue.ts'

@@ -1,8 +1,4 @@
-import {
-  EXTERNAL_SITES,
-  type ExternalSiteUrls,
-  externalSitePartition,
-} from '../../../shared/app/external-sites.ts'
+import { type ExternalSiteUrls, externalSiteOf } from '../../../shared/app/external-sites.ts'
 import { isPortalUrl } from '../sites/index.ts'
 
 const PORTAL_PARTITION = /^(persist:integrated-portal2?-|budget-key-)/
@@ -17,7 +13,7 @@ export function isAllowedWebviewUrl(
   if (!url || url.username || url.password) return false
   if (PORTAL_PARTITION.test(partition)) return isPortalUrl(address)
 
-  const site = EXTERNAL_SITES.find(({ key }) => externalSitePartition(key) === partition)
+  const site = externalSiteOf(partition)
   const siteUrl = site && URL.parse(externalSiteUrls[site.key])
   return url.protocol === 'https:' && url.origin === siteUrl?.origin
 }

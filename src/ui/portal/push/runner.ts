@@ -12,7 +12,7 @@ import { isSchoolHireVoucher } from './verdict.ts'
 import { writeSchoolHireStatus } from './write-back.ts'
 
 const VIEW_MS = 45_000
-const LOGIN_ADDRESS = /\/login|\/sso|passport|signin/i
+const LOOKS_LIKE_LOGIN = /\/login|\/sso|passport|signin/i
 
 /** Never fails: whatever goes wrong is logged and shown. */
 export async function runPortalPushQueue(
@@ -66,7 +66,7 @@ async function reachPortal(around: PushSurroundings): Promise<PushRun | undefine
     log('err', '等待页面', message)
     return void toast('error', message)
   }
-  if (LOGIN_ADDRESS.test(view.address))
+  if (LOOKS_LIKE_LOGIN.test(view.address))
     log(
       'warn',
       '等待页面',

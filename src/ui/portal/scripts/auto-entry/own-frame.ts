@@ -1,7 +1,7 @@
 /** A start that is meant only for the frame that is itself the list. */
 
 import { messageOf, withSingleBlanks } from '../../../../shared/text.ts'
-import { attempt } from '../common/editors.ts'
+import { attempt } from '../common/attempts.ts'
 import { click, findButton, isVisibleDocument, shownTextOf } from '../common/elements.ts'
 import { globalsOf } from '../common/tool.ts'
 import { waitFor } from '../common/waiting.ts'

@@ -1,8 +1,6 @@
 import { recordsIn } from '../../../../shared/json.ts'
-import type {
-  BudgetProjectCodesResult,
-  TargetUnit,
-} from '../../../../shared/portal/budget-codes.ts'
+import type { BudgetProjectCodesResult } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import { enterAccountSet } from '../common/account-sets.ts'
 import { MENU_IDS } from '../common/menus.ts'

@@ -1,5 +1,5 @@
 import { recordsIn } from '../../../../shared/json.ts'
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { fieldOf, recordOf } from './answers.ts'
 import { tryRead } from './requests.ts'
 import { type AccountSet, joinCodeAndName, matchAccountSet } from './units.ts'

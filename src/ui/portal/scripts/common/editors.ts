@@ -1,5 +1,6 @@
 /** The editor that a data grid opens in a cell. */
 
+import { attempt, succeeds } from './attempts.ts'
 import { fire, selectAll } from './elements.ts'
 import type { Grid } from './grids.ts'
 
@@ -35,17 +36,4 @@ export function writeEditor(editor: CellEditor, text: string): boolean {
 export function readEditor(editor: CellEditor): string {
   const values = BOX_KINDS.map((kind) => attempt(() => editor[kind]('getValue')))
   return [...values, editor[0]?.value].map((value) => String(value ?? '')).find(Boolean) ?? ''
-}
-
-/** For calls into the portal's components, which throw at whatever they don't have. */
-export function attempt<Result>(call: () => Result): Result | undefined {
-  try {
-    return call()
-  } catch {
-    return undefined
-  }
-}
-
-export function succeeds(call: () => unknown): boolean {
-  return attempt(() => [call()]) !== undefined
 }

@@ -1,4 +1,5 @@
 import { distinct } from '../../../../shared/lists.ts'
+import { attempt } from './attempts.ts'
 
 /** The top window, or this one when the top belongs to another site. */
 export function topWindow(): Window {
@@ -10,15 +11,14 @@ export function isTopFrame(): boolean {
 }
 
 /** Every window that this script can look into, from the top down. */
-export function reachableWindows({ maxDepth = Infinity, maxFrames = Infinity } = {}): Window[] {
-  function walk(view: Window, depth: number): Window[] {
+export function reachableWindows(): Window[] {
+  function walk(view: Window): Window[] {
     if (!documentOf(view)) return []
-    const count = depth < maxDepth ? Math.min(view.length, maxFrames) : 0
-    const frames = Array.from({ length: count }, (_, index) => view[index])
-    return [view, ...frames.flatMap((frame) => walk(frame, depth + 1))]
+    const frames = Array.from({ length: view.length }, (_, index) => view[index])
+    return [view, ...frames.flatMap(walk)]
   }
   // Below a frame of another site, this window is not found from the top.
-  return distinct([...walk(topWindow(), 0), ...walk(window, 0)])
+  return distinct([...walk(topWindow()), ...walk(window)])
 }
 
 export function reachableDocuments(): Document[] {
@@ -27,9 +27,5 @@ export function reachableDocuments(): Document[] {
 
 /** Nothing for a frame of another site. */
 function documentOf(view: Window): Document | undefined {
-  try {
-    return view.document
-  } catch {
-    return undefined
-  }
+  return attempt(() => view.document)
 }

@@ -2,6 +2,7 @@
 
 import { recordsIn } from '../../../../shared/json.ts'
 import type { PortalAnswer } from './answers.ts'
+import { attempt } from './attempts.ts'
 import { globalsOf } from './tool.ts'
 
 export interface Grid {
@@ -27,13 +28,7 @@ export function gridOf(element: Element | null | undefined): Grid | undefined {
   if (!view) return undefined
   const library = (globalsOf(view).jQuery ?? globalsOf(view).$) as PageLibrary
   const call: Grid['call'] = (...values) => library(element).datagrid(...values)
-  function list(method: string) {
-    try {
-      return call(method)
-    } catch {
-      return undefined
-    }
-  }
+  const list = (method: string) => attempt(() => call(method))
 
   if (!Array.isArray(list('getRows'))) return undefined
   return {

@@ -4,7 +4,7 @@ import { pathToSend } from '../../../../shared/portal/addresses.ts'
 import { isPageAnswer, type PortalAnswer } from './answers.ts'
 
 export const JSON_TYPE = 'application/json;charset=UTF-8'
-export const FORM_TYPE = 'application/x-www-form-urlencoded; charset=UTF-8'
+const FORM_TYPE = 'application/x-www-form-urlencoded; charset=UTF-8'
 
 export interface RequestOptions extends RequestInit {
   /** Also ends the reading of the answer. Without it a request may take as long as it likes. */
@@ -17,14 +17,20 @@ export function request(path: string, { timeoutMs, ...options }: RequestOptions 
 }
 
 export function postJson(path: string, body: unknown, options?: RequestOptions) {
-  const headers = { 'Content-Type': JSON_TYPE }
-  return request(path, { method: 'POST', headers, body: JSON.stringify(body), ...options })
+  return request(path, { ...jsonPost(body), ...options })
 }
 
 export function postForm(path: string, fields: Record<string, string>, options?: RequestOptions) {
-  const headers = { 'Content-Type': FORM_TYPE }
+  return request(path, { ...formPost(fields), ...options })
+}
+
+export function jsonPost(body: unknown): RequestInit {
+  return { method: 'POST', headers: { 'Content-Type': JSON_TYPE }, body: JSON.stringify(body) }
+}
+
+export function formPost(fields: Record<string, string>): RequestInit {
   const body = String(new URLSearchParams(fields))
-  return request(path, { method: 'POST', headers, body, ...options })
+  return { method: 'POST', headers: { 'Content-Type': FORM_TYPE }, body }
 }
 
 export function isTimeout(error: unknown): boolean {

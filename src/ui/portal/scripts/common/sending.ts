@@ -3,6 +3,7 @@
 import { fromBase64 } from '../../../../shared/bytes.ts'
 import { pathToSend } from '../../../../shared/portal/addresses.ts'
 import { type PortalAnswer, recordOf } from './answers.ts'
+import { attempt } from './attempts.ts'
 
 /** The portal may hold the data. Any other failure of a push script means that it does not. */
 export class UnknownOutcomeError extends Error {}
@@ -26,7 +27,8 @@ export async function sendFrom(
     ...options,
   })
   const text = await response.text()
-  return { status: response.status, isHttpSuccess: response.ok, text, answer: parseAnswer(text) }
+  const answer = recordOf(attempt(() => JSON.parse(text)))
+  return { status: response.status, isHttpSuccess: response.ok, text, answer }
 }
 
 /** As plain bytes: only those can the shell send in the browser's place, and so exactly once. */
@@ -63,12 +65,4 @@ export function outcomeOf(error: unknown) {
 
 export function shortened(text: string, length: number): string {
   return text.length > length ? `${text.slice(0, length)}...` : text
-}
-
-function parseAnswer(text: string) {
-  try {
-    return recordOf(JSON.parse(text))
-  } catch {
-    return undefined
-  }
 }

@@ -1,4 +1,4 @@
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import { namesOverlap, type TargetUnit } from '../../../../shared/portal/units.ts'
 import { codeForm, withoutBlanks } from '../../../../shared/text.ts'
 
 export interface AccountSet {
@@ -21,12 +21,10 @@ export function matchAccountSet<Set extends AccountSet>(
   const name = withoutBlanks(unit.unitFullName)
   const byCode = (fits: (own: string) => boolean) =>
     sets.find((set) => set.codes.map(codeForm).some((own) => code && own && fits(own)))
-  const byName = (fits: (own: string) => boolean) =>
-    sets.find((set) => name && withoutBlanks(set.name) && fits(withoutBlanks(set.name)))
   return (
     byCode((own) => own === code) ??
     byCode((own) => own.endsWith(code) || code.endsWith(own)) ??
-    byName((own) => own === name) ??
-    byName((own) => own.includes(name) || name.includes(own))
+    sets.find((set) => name && withoutBlanks(set.name) === name) ??
+    sets.find((set) => namesOverlap(set.name, name))
   )
 }

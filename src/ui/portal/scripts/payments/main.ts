@@ -4,7 +4,7 @@ import { messageOf } from '../../../../shared/text.ts'
 import { fieldOf } from '../common/answers.ts'
 import { isTopFrame } from '../common/frames.ts'
 import { MENU_IDS } from '../common/menus.ts'
-import { JSON_TYPE } from '../common/requests.ts'
+import { jsonPost } from '../common/requests.ts'
 import { outcomeOf, sendFrom, UnknownOutcomeError } from '../common/sending.ts'
 import { createReporter, type PortalScriptResult, type StatusKind } from '../common/status.ts'
 import { waitFor } from '../common/waiting.ts'
@@ -80,11 +80,11 @@ function windowToSendFrom(): Window {
 }
 
 async function saveRows(view: Window, key: string, records: PortalPayRecord[]) {
-  const reply = await sendFrom(view, `${ADDING_PATHS.payments}?${MENU}&${key}`, {
-    method: 'POST',
-    headers: { 'Content-Type': JSON_TYPE },
-    body: JSON.stringify({ data: JSON.stringify(records) }),
-  }).catch((error) => Promise.reject(new UnknownOutcomeError(messageOf(error))))
+  const reply = await sendFrom(
+    view,
+    `${ADDING_PATHS.payments}?${MENU}&${key}`,
+    jsonPost({ data: JSON.stringify(records) }),
+  ).catch((error) => Promise.reject(new UnknownOutcomeError(messageOf(error))))
   assertRowsAccepted(reply)
 }
 

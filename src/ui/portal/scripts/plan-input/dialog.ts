@@ -5,6 +5,7 @@ import type {
 } from '../../../../shared/import-folder/personnel-funding.ts'
 import { formatMoneyZh, sumMoney } from '../../../../shared/money.ts'
 import { selectAll } from '../common/elements.ts'
+import { joinCodeAndName } from '../common/units.ts'
 import { checkAndTick, openBatchPage } from './check.ts'
 import { PAY_FIELDS } from './draft.ts'
 import {
@@ -103,7 +104,7 @@ function describeSource(
   row?: FundingTableUnitRow,
 ): string {
   if (row)
-    return `已读取：${fileName || '人员经费核对表'} / ${`${row.budgetCode ?? ''} ${row.unitName}`.trim()}`
+    return `已读取：${fileName || '人员经费核对表'} / ${joinCodeAndName(row.budgetCode ?? '', row.unitName)}`
   if (fileName) return `已找到：${fileName}，但未匹配到当前页面单位；金额保持 0。`
   return '监控文件夹未找到可用人员经费核对表；金额保持 0。'
 }

@@ -1,6 +1,6 @@
 /** What the list page has checked waits in the tab's session storage for the batch page. */
 
-import { attempt } from '../common/editors.ts'
+import { attempt } from '../common/attempts.ts'
 import { topWindow } from '../common/frames.ts'
 import type { Expense } from './items.ts'
 

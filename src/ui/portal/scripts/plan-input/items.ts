@@ -6,7 +6,7 @@ import type {
   PersonnelExpensePlanPrefill,
 } from '../../../../shared/import-folder/personnel-funding.ts'
 import { formatMoneyZh, roundMoney } from '../../../../shared/money.ts'
-import { unitNamesAgree } from '../../../../shared/portal/unit-names.ts'
+import { unitNamesAgree } from '../../../../shared/portal/units.ts'
 import { withoutBlanks } from '../../../../shared/text.ts'
 import { fieldOf, type PortalAnswer } from '../common/answers.ts'
 import { readAmount } from '../common/drawn-rows.ts'

@@ -1,9 +1,9 @@
 /** The portal's 一般用款计划录入: the list of budget lines, and what it shares with its batch page. */
 
 import type { PortalAnswer } from '../common/answers.ts'
+import { succeeds } from '../common/attempts.ts'
 import { firstFound } from '../common/buttons.ts'
 import { cellText, rowIndexOf, tickBoxOf } from '../common/drawn-rows.ts'
-import { succeeds } from '../common/editors.ts'
 import { click, findButton, readableTextOf, selectAll } from '../common/elements.ts'
 import { gridOf, tickRows } from '../common/grids.ts'
 import { createReporter } from '../common/status.ts'

@@ -1,5 +1,5 @@
 import { recordsIn } from '../../../../shared/json.ts'
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import {
   AGENCY_LIST_PATH,
@@ -10,7 +10,7 @@ import {
 } from '../common/agencies.ts'
 import { isTextPresent } from '../common/hidden-frames.ts'
 import { MENU_IDS } from '../common/menus.ts'
-import { JSON_TYPE } from '../common/requests.ts'
+import { jsonPost } from '../common/requests.ts'
 import { preheatSalaryModule, SALARY_BATCHES_PATH } from '../common/salary-module.ts'
 import { sendFrom } from '../common/sending.ts'
 import {
@@ -86,11 +86,7 @@ async function discoverAgencies(): Promise<PreflightAgency[]> {
 async function checkSalaryModule(agency: Agency): Promise<string> {
   const { agency_id } = agency
   if (!agency_id) return '未发现单位选择，且当前登录单位未返回 agency_id，已跳过工资批次预检'
-  const { status, answer } = await read(`${SALARY_BATCHES_PATH}?${MENU}`, {
-    method: 'POST',
-    headers: { 'Content-Type': JSON_TYPE },
-    body: JSON.stringify({ agency_id }),
-  })
+  const { status, answer } = await read(`${SALARY_BATCHES_PATH}?${MENU}`, jsonPost({ agency_id }))
   if (!answer) throw new Refusal('工资模块检测失败：无法读取工资批次', [`HTTP ${status}`])
   const { length } = recordsIn(answer.data)
   if (!length)

@@ -1,7 +1,7 @@
 /** Whether the login reaches the unit of the settings. An empty name or code matches nothing. */
 
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
-import { codeForm, withoutBlanks } from '../../../../shared/text.ts'
+import { namesOverlap, type TargetUnit } from '../../../../shared/portal/units.ts'
+import { codeForm } from '../../../../shared/text.ts'
 import { type Agency, agencyLabel } from '../common/agencies.ts'
 import { joinCodeAndName } from '../common/units.ts'
 
@@ -85,9 +85,4 @@ export function checkInsuranceUnits(
     ...foreign.map(({ code, name }) => joinCodeAndName(code, name)),
     `一体化匹配单位：${agencyLabel(agency)}`,
   ])
-}
-
-function namesOverlap(one: string, other: string): boolean {
-  const [a, b] = [one, other].map(withoutBlanks)
-  return a !== '' && b !== '' && (a.includes(b) || b.includes(a))
 }

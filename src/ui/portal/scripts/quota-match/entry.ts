@@ -1,8 +1,9 @@
 /** Types an amount into a quota row and commits it. Each step answers why it failed, or nothing. */
 
 import { formatMoneyZh as money } from '../../../../shared/money.ts'
+import { attempt } from '../common/attempts.ts'
 import { cellOf, readAmount, rowIndexOf } from '../common/drawn-rows.ts'
-import { attempt, editorOf, readEditor, writeEditor } from '../common/editors.ts'
+import { editorOf, readEditor, writeEditor } from '../common/editors.ts'
 import { click, fire, isVisible, selectAll } from '../common/elements.ts'
 import { type Grid, listGrids } from '../common/grids.ts'
 import { sleep, waitFor } from '../common/waiting.ts'

@@ -2,6 +2,7 @@
 
 import { distinct } from '../../../../shared/lists.ts'
 import { withoutBlanks, withSingleBlanks } from '../../../../shared/text.ts'
+import { attempt } from '../common/attempts.ts'
 import {
   CONFIRM_LABELS,
   confirmDialog,
@@ -10,7 +11,6 @@ import {
   firstFound,
 } from '../common/buttons.ts'
 import { cellOf, cellText, readAmount, rowIndexOf } from '../common/drawn-rows.ts'
-import { attempt } from '../common/editors.ts'
 import {
   click,
   findButton,

@@ -2,7 +2,7 @@
 
 import { hideSecrets, isPasswordName } from '../../../../shared/masking.ts'
 import { withSingleBlanks } from '../../../../shared/text.ts'
-import { attempt } from '../common/editors.ts'
+import { attempt } from '../common/attempts.ts'
 import { selectAll, shownTextOf } from '../common/elements.ts'
 import { record } from './buffer.ts'
 

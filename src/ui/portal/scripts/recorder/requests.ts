@@ -2,7 +2,7 @@
 
 import { hideSecrets, isPasswordName } from '../../../../shared/masking.ts'
 import { messageOf } from '../../../../shared/text.ts'
-import { attempt } from '../common/editors.ts'
+import { attempt } from '../common/attempts.ts'
 import { record } from './buffer.ts'
 
 const LONGEST_PREVIEW = 2_000_000

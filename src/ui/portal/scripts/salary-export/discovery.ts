@@ -11,7 +11,7 @@ import {
 } from '../common/agencies.ts'
 import { fieldOf, recordOf } from '../common/answers.ts'
 import { postJson, readAnswer, request } from '../common/requests.ts'
-import { preheatSalaryModule } from '../common/salary-module.ts'
+import { preheatSalaryModule, SALARY_BATCHES_PATH } from '../common/salary-module.ts'
 import type { Reporter } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
 
@@ -75,10 +75,9 @@ async function listAgencies(menuid: string, failureNote: string): Promise<Agency
 }
 
 export async function readBatches(menuid: string, agency: Agency): Promise<AgencyBatches> {
-  const response = await postJson(
-    `/sal-config-pro-server/salaryBatchController/getBatchAgency?menuid=${menuid}`,
-    { agency_id: agency.agency_id },
-  )
+  const response = await postJson(`${SALARY_BATCHES_PATH}?menuid=${menuid}`, {
+    agency_id: agency.agency_id,
+  })
   if (!response.ok)
     return { ...agency, batches: [], reason: `getBatchAgency HTTP ${response.status}` }
   const ids = recordsIn((await readAnswer(response)).data).map((row) => fieldOf(row, 'salbatch_id'))

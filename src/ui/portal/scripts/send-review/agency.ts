@@ -40,12 +40,12 @@ export async function resolveAgency(
     return named(node.id, node.text)
   }
   if (!agencies.length && !node && fieldOf(login, 'orgId')) {
-    const own = agencyOfLogin(login)
+    const own = ownAgencyOf(login)
     note(`未发现单位选择/单位列表，按当前登录单单位送审：agency_id=${own.id}`)
     return { ...own, code: own.code || unit.code }
   }
   if (['orgCode', 'userCode'].some((field) => unitKeyOf(fieldOf(login, field)) === unit.code))
-    return named(agencyOfLogin(login).id, '')
+    return named(ownAgencyOf(login).id, '')
   throw new Error(
     `系统设置单位是 ${unit.code}${unit.name && `（${unit.name}）`}，但在当前登录号(${fieldOf(login, 'userCode', 'orgCode') || '未知'})可访问的一体化单位里没定位到它。为避免送错单位，已停止自动送审。请确认本机单位设置正确、且该登录号有权访问该单位。`,
   )
@@ -90,10 +90,10 @@ function agencyOnPage(page: Document, login: unknown): ReviewAgency {
     throw new Error(
       `当前选中单位是 ${shownCode}，但暂未读取到该单位的 agency_id。为避免送错单位，已停止自动送审。`,
     )
-  return agencyOfLogin(login)
+  return ownAgencyOf(login)
 }
 
-function agencyOfLogin(login: unknown): ReviewAgency {
+function ownAgencyOf(login: unknown): ReviewAgency {
   const id = fieldOf(login, 'orgId')
   if (!id) throw new Error('未读取到当前单位 agency_id，已停止自动送审。')
   return {

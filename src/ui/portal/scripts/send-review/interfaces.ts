@@ -3,7 +3,8 @@
 import { recordsIn } from '../../../../shared/json.ts'
 import { sumMoney } from '../../../../shared/money.ts'
 import { fieldOf, type PortalAnswer, recordOf } from '../common/answers.ts'
-import { JSON_TYPE } from '../common/requests.ts'
+import { readAmount } from '../common/drawn-rows.ts'
+import { jsonPost } from '../common/requests.ts'
 import { CODED_BATCHES_PATH } from '../common/salary-module.ts'
 import { sendFrom } from '../common/sending.ts'
 import { sleep } from '../common/waiting.ts'
@@ -18,11 +19,7 @@ export interface ReviewBatch {
 }
 
 export async function ask(path: string, body?: object): Promise<PortalAnswer> {
-  const post = body && {
-    method: 'POST',
-    headers: { 'Content-Type': JSON_TYPE },
-    body: JSON.stringify(body),
-  }
+  const post = body && jsonPost(body)
   const { status, isHttpSuccess, text, answer } = await sendFrom(window, path, post)
   if (text && !answer) throw new Error(`接口返回不是 JSON：${path}\n${text.slice(0, 300)}`)
   if (!isHttpSuccess) throw new Error(`接口请求失败：${status} ${path}`)
@@ -63,10 +60,8 @@ export function reviewInterfaces(menuid: string, agency_id: string, month: numbe
         sal_bz_type: 1,
       })
       const rows = recordsIn(recordOf(data)?.pageData).filter((row) => fieldOf(row, 'id'))
-      const amounts = rows.map((row) =>
-        Number(fieldOf(row, 'sfgz', '实发合计').replace(/[,￥元\s]/g, '')),
-      )
-      return { ids: rows.map(({ id }) => id), total: sumMoney(amounts.filter(Number.isFinite)) }
+      const amounts = rows.map((row) => readAmount(fieldOf(row, 'sfgz', '实发合计')) ?? 0)
+      return { ids: rows.map(({ id }) => id), total: sumMoney(amounts) }
     },
 
     async send(batch: ReviewBatch, ids: unknown[]) {

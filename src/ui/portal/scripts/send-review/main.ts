@@ -5,12 +5,15 @@ import {
 import { messageOf } from '../../../../shared/text.ts'
 import { click, isVisibleDocument, textOf } from '../common/elements.ts'
 import { reachableDocuments, topWindow } from '../common/frames.ts'
+import { isRunning, whileRunning } from '../common/running.ts'
 import { createReporter, type PortalScriptResult } from '../common/status.ts'
 import { globalsOf, injectButton } from '../common/tool.ts'
 import { sendSalaryToReview } from './review.ts'
 import type { ReviewUnit } from './unit-tree.ts'
 
 const REVIEW_PAGE = '/salaryNanJ/html/audit/salary/salSalaryExamineStep1.html'
+const RUNNING = '__qingheSalarySendReviewRunning'
+const SUMMARY = '__salarySendReviewLocalSummary'
 const BUTTON_ID = 'qinghe-auto-send-review'
 const FLOATING_BUTTON_ID = 'qinghe-auto-send-review-float'
 
@@ -33,8 +36,7 @@ interface SendReviewResult extends PortalScriptResult {
 /** Keeps the buttons 自动送审 on the review page; with `autoStart` it runs at once. */
 export default function installSalarySendReview(options: SendReviewOptions) {
   const globals = globalsOf(window)
-  globals.__salarySendReviewLocalSummary =
-    options.localSummary ?? failedSalarySummary('未读取到本地工资汇总')
+  globals[SUMMARY] = options.localSummary ?? failedSalarySummary('未读取到本地工资汇总')
   if (options.showPageButton === false) removeButtons()
   else {
     injectButtons(options)
@@ -62,41 +64,29 @@ async function runAutoSendReview(
 
   if (!options.headless && !isReviewPage(page))
     return end({ ok: false, message: '请先进入“工资发放 → 业务流程 → 送审”页面。' })
-  if (isRunning()) return { ok: false, message: '自动送审正在运行', ...reporter.traced() }
-  setRunning(true, options)
-  try {
-    const summary = (globalsOf(topWindow()).__salarySendReviewLocalSummary ??
-      globalsOf(window).__salarySendReviewLocalSummary) as LocalSalarySummary
-    const result = end({
-      ok: true,
-      ...(await sendSalaryToReview(page, { summary, unit, month }, reporter)),
-    })
-    refresh(page)
-    return result
-  } catch (error) {
-    return end({ ok: false, message: messageOf(error) })
-  } finally {
-    setRunning(false, options)
-  }
-}
+  if (isRunning(RUNNING)) return { ok: false, message: '自动送审正在运行', ...reporter.traced() }
 
-/** The copies in all frames serve the same buttons, so they share one mark. */
-function isRunning(): boolean {
-  const runner = globalsOf(topWindow()).__qingheSalarySendReviewRunning as Document | undefined
-  // A frame that has gone elsewhere in the middle of a run can't take its mark back.
-  return Boolean(runner?.defaultView)
-}
-
-function setRunning(runs: boolean, options: SendReviewOptions) {
-  globalsOf(topWindow()).__qingheSalarySendReviewRunning = runs ? document : undefined
-  if (options.showPageButton !== false) injectButtons(options)
+  const relabel = () => options.showPageButton !== false && injectButtons(options)
+  return whileRunning(RUNNING, async () => {
+    relabel()
+    try {
+      const summary = (globalsOf(topWindow())[SUMMARY] ??
+        globalsOf(window)[SUMMARY]) as LocalSalarySummary
+      const sent = await sendSalaryToReview(page, { summary, unit, month }, reporter)
+      const result = end({ ok: true, ...sent })
+      refresh(page)
+      return result
+    } catch (error) {
+      return end({ ok: false, message: messageOf(error) })
+    }
+  }).finally(relabel)
 }
 
 function injectButtons(options: SendReviewOptions) {
   for (const page of reviewPages()) {
     const button = {
-      label: isRunning() ? '自动送审中…' : '自动送审',
-      isDisabled: isRunning(),
+      label: isRunning(RUNNING) ? '自动送审中…' : '自动送审',
+      isDisabled: isRunning(RUNNING),
       onClick: () => runAutoSendReview(page, options),
     }
     const anchor = page.getElementById('sendAuditBtn')

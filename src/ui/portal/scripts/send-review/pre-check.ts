@@ -1,4 +1,4 @@
-import { formatMoneyZh, roundCents, sumMoney } from '../../../../shared/money.ts'
+import { formatMoneyZh, roundCents, sumMoney, toCents } from '../../../../shared/money.ts'
 import type { LocalSalarySummary } from '../../../../shared/portal/local-summary.ts'
 
 type Figures = Pick<LocalSalarySummary, 'ok' | 'message' | 'actualPayTotal' | 'traffic002Total'>
@@ -22,7 +22,7 @@ export function preflightReview(summary: Figures, pending001: number, pending002
   const other = pending002 ?? summary.traffic002Total
   const otherName = isAlone ? '本地002数币交通费' : '002数币'
   const expected = sumMoney([total, -other])
-  const differenceCents = Math.round(pending001 * 100) - Math.round(expected * 100)
+  const differenceCents = toCents(pending001) - toCents(expected)
   if (Math.abs(differenceCents) <= 1)
     return [
       isAlone ? '自动送审前置校验通过（只送审001工资）：' : '自动送审前置校验通过：',

@@ -4,6 +4,7 @@ import { recordsIn } from '../../../../shared/json.ts'
 import { unitKeyOf } from '../../../../shared/portal/partitions.ts'
 import { withSingleBlanks } from '../../../../shared/text.ts'
 import { fieldOf, type PortalAnswer, recordOf } from '../common/answers.ts'
+import { attempt } from '../common/attempts.ts'
 import { globalsOf } from '../common/tool.ts'
 
 type TreeMethod = (name: string, target?: unknown) => unknown
@@ -52,13 +53,9 @@ export function selectedUnitNode(page: Document): UnitNode | undefined {
 function treesOf(page: Document): TreeMethod[] {
   const { jQuery, $ } = globalsOf(page.defaultView ?? window)
   const library = (jQuery ?? $) as (element: Element) => { tree: TreeMethod }
-  return [...page.querySelectorAll('.tree')].map((element) => (name, target) => {
-    try {
-      return library(element).tree(name, target)
-    } catch {
-      return undefined
-    }
-  })
+  return [...page.querySelectorAll('.tree')].map(
+    (element) => (name, target) => attempt(() => library(element).tree(name, target)),
+  )
 }
 
 function nodeOf(row: PortalAnswer | undefined): UnitNode {

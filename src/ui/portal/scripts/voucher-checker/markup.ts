@@ -1,4 +1,7 @@
-export const COLOURS = { error: '#c0362c', warn: '#985707', good: '#247346', muted: '#5c6a79' }
+import { COLOURS as STATUS_COLOURS } from '../common/status.ts'
+
+const { err: error, warn, ok: good } = STATUS_COLOURS
+export const COLOURS = { error, warn, good, muted: '#5c6a79' }
 
 export type Content = Node | string
 

@@ -1,5 +1,5 @@
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
-import { codeForm, withoutBlanks } from '../../../../shared/text.ts'
+import { namesOverlap, type TargetUnit } from '../../../../shared/portal/units.ts'
+import { codeForm } from '../../../../shared/text.ts'
 
 /** A unit of the notice page. Read from the tree, it has only its text. */
 export interface Agency {
@@ -11,15 +11,11 @@ export interface Agency {
 /** By code, else by name. Throws when several fit. */
 export function matchAgency(agencies: readonly Agency[], unit: TargetUnit): Agency | undefined {
   const code = codeForm(unit.unitImportCode)
-  const name = withoutBlanks(unit.unitFullName)
   const byCode = agencies.filter((agency) => {
     const own = codeForm(agency.code)
     return code && ((own && code.endsWith(own)) || (own + codeForm(agency.text)).includes(code))
   })
-  const byName = agencies.filter((agency) => {
-    const own = withoutBlanks(agency.text)
-    return name && own && (own.includes(name) || name.includes(own))
-  })
+  const byName = agencies.filter(({ text }) => namesOverlap(text, unit.unitFullName))
   return (
     onlyOne(byCode, '预算单位编码匹配到多个一体化单位：') ??
     onlyOne(byName, '单位名称匹配到多个一体化单位：')

@@ -1,10 +1,11 @@
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { firstFound } from '../common/buttons.ts'
 import { selectAll, textOf } from '../common/elements.ts'
 import { reachableDocuments } from '../common/frames.ts'
 import { injectedFromTop, isRunning, whileRunning } from '../common/running.ts'
 import { COLOURS } from '../common/status.ts'
 import { globalsOf, INSTALLED, injectButton, installTool } from '../common/tool.ts'
+import { joinCodeAndName } from '../common/units.ts'
 import { getTrace, trace } from './report.ts'
 import { type MergeResult, mergeVouchers } from './run.ts'
 import { type MergeMode, RECORD, VERSION } from './settings.ts'
@@ -57,7 +58,7 @@ function createTool(autoStart: boolean) {
       return { ok: false, message: 'running' }
     }
     const mode = asked === 'registered' ? asked : 'pending'
-    const target = `${unit.unitImportCode} ${unit.unitFullName}`.trim() || '系统设置单位'
+    const target = joinCodeAndName(unit.unitImportCode, unit.unitFullName) || '系统设置单位'
     trace('开始合并', { mode, autoStart, target, frame: location.href })
     return whileRunning(RUNNING, () => mergeVouchers(mode, unit))
   }

@@ -1,6 +1,6 @@
 /** The list of payment notices (直接支付入账通知书). */
 
-import { succeeds } from '../common/editors.ts'
+import { succeeds } from '../common/attempts.ts'
 import { fire, isVisible, readableTextOf, selectAll } from '../common/elements.ts'
 import { reachableDocuments } from '../common/frames.ts'
 import { gridOf } from '../common/grids.ts'

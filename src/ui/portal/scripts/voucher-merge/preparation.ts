@@ -1,4 +1,4 @@
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { click, selectAll, textOf } from '../common/elements.ts'
 import { reachableDocuments } from '../common/frames.ts'
 import { sleep, waitFor } from '../common/waiting.ts'

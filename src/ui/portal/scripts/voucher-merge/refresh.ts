@@ -1,4 +1,4 @@
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { globalsOf, INSTALLED } from '../common/tool.ts'
 import type { VoucherMergeTool } from './main.ts'
 import { RECORD, VERSION } from './settings.ts'

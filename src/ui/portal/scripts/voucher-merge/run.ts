@@ -1,5 +1,5 @@
 import type { PDFDocument } from '@cantoo/pdf-lib'
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import type { PortalScriptResult } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'

@@ -1,7 +1,7 @@
 /** Narrows the notice list to the own unit. Whatever goes wrong, the run goes on with the list. */
 
 import { recordsIn } from '../../../../shared/json.ts'
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { codeForm, messageOf, withoutBlanks } from '../../../../shared/text.ts'
 import { fieldOf, isPageAnswer } from '../common/answers.ts'
 import { click, isVisible, readableTextOf, selectAll } from '../common/elements.ts'

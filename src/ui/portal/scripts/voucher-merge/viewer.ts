@@ -1,7 +1,7 @@
 /** The portal shows one voucher at a time in its PDF viewer, which knows the voucher's address. */
 
 import { withSingleBlanks } from '../../../../shared/text.ts'
-import { attempt } from '../common/editors.ts'
+import { attempt } from '../common/attempts.ts'
 import { reachableWindows } from '../common/frames.ts'
 import { sleep } from '../common/waiting.ts'
 import { trace } from './report.ts'

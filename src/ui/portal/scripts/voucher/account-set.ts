@@ -1,4 +1,4 @@
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { listAccountSets, readLogin } from '../common/account-sets.ts'
 import { fieldOf } from '../common/answers.ts'
 import { sendFrom } from '../common/sending.ts'

@@ -1,10 +1,10 @@
 import { recordsIn } from '../../../../shared/json.ts'
 import { distinct } from '../../../../shared/lists.ts'
 import { ADDING_PATHS } from '../../../../shared/portal/addresses.ts'
-import type { TargetUnit } from '../../../../shared/portal/budget-codes.ts'
+import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import { fieldOf, type PortalAnswer } from '../common/answers.ts'
-import { FORM_TYPE } from '../common/requests.ts'
+import { formPost } from '../common/requests.ts'
 import {
   fileOf,
   multipartPost,
@@ -105,9 +105,7 @@ async function verifyVoucherListTarget(view: Window, runLabel: string, accountId
       view,
       `/gld-account-server/gl/account/loadVoucherPageisQuery?${LEDGER_MENU}`,
       {
-        method: 'POST',
-        headers: { 'Content-Type': FORM_TYPE },
-        body: `period=${month}&isModelFlag=false`,
+        ...formPost({ period: String(month), isModelFlag: 'false' }),
         signal: AbortSignal.timeout(10_000),
       },
     ).catch(() => undefined)

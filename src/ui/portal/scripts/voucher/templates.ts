@@ -4,7 +4,7 @@ import { recordsIn } from '../../../../shared/json.ts'
 import { fieldOf } from '../common/answers.ts'
 import { reachableWindows } from '../common/frames.ts'
 import { MENU_IDS } from '../common/menus.ts'
-import { FORM_TYPE } from '../common/requests.ts'
+import { formPost } from '../common/requests.ts'
 import { sendFrom } from '../common/sending.ts'
 import type { Reporter } from '../common/status.ts'
 import { waitFor } from '../common/waiting.ts'
@@ -26,7 +26,7 @@ export interface Template {
 export async function findTemplates(importPage: Window, { status }: Reporter): Promise<Template[]> {
   const listed = await listTemplates(importPage)
   const found = listed.length ? listed : await watchPage(importPage, status)
-  const templates = distinct(found).slice(0, MOST_TEMPLATES)
+  const templates = eachOnce(found).slice(0, MOST_TEMPLATES)
   if (!templates.length)
     throw new Error(
       '未能自动识别凭证导入模板ID（getImportModelList 接口与导入页都没读到）。请确认一体化“凭证录入→导入”里存在可用的凭证导入模板后重试。',
@@ -39,11 +39,7 @@ async function listTemplates(view: Window): Promise<Template[]> {
   const reply = await sendFrom(
     view,
     `/gld-account-server/importModel/getImportModelList?${LEDGER_MENU}`,
-    {
-      method: 'POST',
-      headers: { 'Content-Type': FORM_TYPE },
-      body: `${LEDGER_MENU}&modelType=29`,
-    },
+    formPost({ menuid: MENU_IDS.ledgerImport, modelType: '29' }),
   ).catch(() => undefined)
   if (fieldOf(reply?.answer, 'status_code') !== '0000') return []
   const isLikely = (row: unknown) => Number(/工资|凭证/.test(fieldOf(row, 'name')))
@@ -63,7 +59,7 @@ async function watchPage(importPage: Window, status: Reporter['status']): Promis
   let found: Template[] = []
   function hasStrongOne() {
     const scanned = reachableWindows().filter(isInside).flatMap(scanWindow)
-    found = distinct(scanned.filter(({ id }) => isTemplateId(id)))
+    found = eachOnce(scanned.filter(({ id }) => isTemplateId(id)))
     return found.some((template) => gradeOf(template) < WEAK_GRADE)
   }
 
@@ -129,6 +125,6 @@ function isTemplateId(text: string): boolean {
   return /^[\da-f]{32}$/i.test(text) && text.toLowerCase() !== MENU_IDS.ledgerImport
 }
 
-function distinct(templates: readonly Template[]): Template[] {
+function eachOnce(templates: readonly Template[]): Template[] {
   return [...Map.groupBy(templates, ({ id }) => id).values()].map(([first]) => first)
 }
