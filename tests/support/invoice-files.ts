@@ -4,8 +4,6 @@ import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { ZipFile } from 'yazl'
-import type { TestCore } from './core.ts'
-import { eventually } from './waiting.ts'
 import { type Cell, workbookBytes } from './workbooks.ts'
 
 export type InventedInvoice = ReturnType<typeof usualInvoice>
@@ -233,25 +231,4 @@ export async function writeInvoiceFiles(folder: string) {
   writeFileSync(path.join(folder, '文具发票.ofd'), await ofdBytes(inventInvoice(), 'digital'))
   writeFileSync(path.join(folder, '维修发票.pdf'), pdfBytes(repair))
   writeFileSync(path.join(folder, '扫描的发票.pdf'), pdfOfLines([]))
-}
-
-/** Puts a file into the watch folder and answers its path. */
-export async function dropInvoiceFile(core: TestCore, name: string, bytes: Buffer | string) {
-  const { data: folder } = await core.request('reimbursement:invoice:getWatchDir')
-  writeFileSync(path.join(folder, name), bytes)
-  return path.join(folder, name)
-}
-
-/** Enqueues a watch file and answers how its recognition ended. */
-export async function recognize(core: TestCore, filePath: string) {
-  const from = core.events.length
-  await core.request('reimbursement:invoice:enqueueProcess', filePath)
-  return nextEvent(core, 'invoice:processItemDone', from)
-}
-
-/** Waits for the first such event from place `from` of `core.events`, and answers its payload. */
-// biome-ignore lint/suspicious/noExplicitAny: a test knows what its event carries
-export async function nextEvent(core: TestCore, name: string, from: number): Promise<any> {
-  const found = await eventually(() => core.events.slice(from).find(({ event }) => event === name))
-  return found.payload
 }

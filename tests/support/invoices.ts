@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
 import type { PreparedBatch } from '../../src/shared/reimbursement/batches.ts'
 import type { TableRow } from '../../src/shared/reimbursement/tables.ts'
 import type { TestCore } from './core.ts'
+import { eventually } from './waiting.ts'
 
 /** An open invoice of 100.00 that lacks nothing for a batch; `number` tells it from the others. */
 export function sampleInvoice(number: number, changes: TableRow = {}): TableRow {
@@ -47,4 +50,25 @@ export async function reimburseInvoices(
   const batch = await ask('prepareBatchPackage', overrides)
   await ask('confirmBatch', batch.batchNo, overrides, batch)
   return batch
+}
+
+/** Puts a file into the watch folder and answers its path. */
+export async function dropInvoiceFile(core: TestCore, name: string, bytes: Buffer | string) {
+  const { data: folder } = await core.request('reimbursement:invoice:getWatchDir')
+  writeFileSync(path.join(folder, name), bytes)
+  return path.join(folder, name)
+}
+
+/** Enqueues a watch file and answers how its recognition ended. */
+export async function recognize(core: TestCore, filePath: string) {
+  const from = core.events.length
+  await core.request('reimbursement:invoice:enqueueProcess', filePath)
+  return nextEvent(core, 'invoice:processItemDone', from)
+}
+
+/** Waits for the first such event from place `from` of `core.events`, and answers its payload. */
+// biome-ignore lint/suspicious/noExplicitAny: a test knows what its event carries
+export async function nextEvent(core: TestCore, name: string, from: number): Promise<any> {
+  const found = await eventually(() => core.events.slice(from).find(({ event }) => event === name))
+  return found.payload
 }

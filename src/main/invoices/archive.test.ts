@@ -3,8 +3,11 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { startTestCore } from '../../../tests/support/core.ts'
-import { dropInvoiceFile } from '../../../tests/support/invoice-files.ts'
-import { askReimbursement, sampleInvoice } from '../../../tests/support/invoices.ts'
+import {
+  askReimbursement,
+  dropInvoiceFile,
+  sampleInvoice,
+} from '../../../tests/support/invoices.ts'
 
 const core = await startTestCore({ now: '2025-03-10T09:00:00' })
 after(() => core.stop())

@@ -3,6 +3,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
 import { salaryWorkbook } from '../../../tests/support/portal/areas/salary.ts'
+import { selectColumn } from '../../../tests/support/queries.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 
 const school = inventSchool()
@@ -23,7 +24,7 @@ const file = (filename: string, rows: Record<string, unknown>[]) => ({
 const active = file('..\\..\\在职 工资:1.xls', 在职工资)
 const retired = file('退休.xls', [...退休工资, ...其他工资])
 const initialize = (...files: object[]) => core.request('integrated-salary:initialize', files)
-const column = async (sql: string) => (await core.sql(sql)).map((row) => Object.values(row)[0])
+const column = (sql: string) => selectColumn(core, sql)
 const names = () =>
   column(
     'SELECT 姓名 FROM 在职工资 UNION ALL SELECT 姓名 FROM 退休工资 UNION ALL SELECT 姓名 FROM 其他工资',

@@ -11,6 +11,7 @@ import {
   prepareMonth,
   preprocessMonth,
 } from '../../../tests/support/month.ts'
+import { selectColumn } from '../../../tests/support/queries.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 import { writeSourceFiles } from '../../../tests/support/source-files.ts'
 import {
@@ -35,17 +36,17 @@ after(() => Promise.all([p.stop(), q.stop()]))
 afterEach(() => assertInStep(p, q))
 
 const said = async (pc: TestCore) => (await sync(pc)).message
-const column = async (pc: TestCore, sql: string, ...values: unknown[]) =>
-  (await pc.sql(sql, ...values)).map((row) => Object.values(row)[0])
 const addAccount = (pc: TestCore, payee_account: string, payee_name = '原') =>
   askReimbursement(pc, 'crud:insert', 'bankAccount', { payee_account, payee_name })
 const rename = (pc: TestCore, account: string, name: string) =>
   pc.sql('UPDATE bank_account SET payee_name = ? WHERE payee_account = ?', name, account)
 const nameOf = async (pc: TestCore, account: string) =>
-  String(await column(pc, 'SELECT payee_name FROM bank_account WHERE payee_account = ?', account))
+  String(
+    await selectColumn(pc, 'SELECT payee_name FROM bank_account WHERE payee_account = ?', account),
+  )
 
 async function setFare(pc: TestCore, 交通费: number) {
-  const [id] = await column(pc, 'SELECT id FROM 在职工资')
+  const [id] = await selectColumn(pc, 'SELECT id FROM 在职工资')
   await pc.request('worksheet:update-record', 'salary-active', id, { 交通费 })
 }
 
@@ -258,7 +259,7 @@ test('a month closed on both PCs is one conflict, decided as a whole, and sent o
   assert.deepEqual([fare?.local, fare?.peer], ['30', '0'])
 
   await q.sql(`UPDATE history_salary_records SET row_index = row_index + 10`)
-  const [id] = await column(
+  const [id] = await selectColumn(
     q,
     `SELECT id FROM sync_conflicts WHERE status = 'open' AND base_revision = 0 AND table_name GLOB 'history*'`,
   )
@@ -266,7 +267,7 @@ test('a month closed on both PCs is one conflict, decided as a whole, and sent o
   await decideAll(q, 'keep-local')
   await assert.rejects(q.request('sync:resolve-conflict', id, 'keep-local'), /已经处理/)
   await assertInStep(p, q)
-  const fares = await column(p, `SELECT values_json ->> '交通费' FROM history_salary_records`)
+  const fares = await selectColumn(p, `SELECT values_json ->> '交通费' FROM history_salary_records`)
   assert.ok(fares.map(Number).includes(30))
 
   await p.sql(`INSERT INTO history_salary_periods (unit_key, year, month, row_count, salary_categories)

@@ -93,11 +93,11 @@ test('an import that is cut short closes the PC until the same file has complete
 })
 
 test('soon after its start a PC syncs by itself and tells the window', async () => {
+  await p.request('sync:set-auto-settings', { enabled: false })
   for (const pc of [p, q]) {
     await pc.queueDialogs(join(p.root, 'ferry'))
     await pc.request('sync:choose-media')
   }
-  await p.request('sync:set-auto-settings', { enabled: false })
   await p.sql(`UPDATE 在职工资 SET 交通费 = 6`)
   await sync(p)
   await q.request('sync:set-auto-settings', { enabled: true })

@@ -6,13 +6,16 @@ import type { Locator } from 'playwright-core'
 import { startTestApp } from '../../../tests/support/app.ts'
 import { controlsOf, holdRequests, nextAnswer } from '../../../tests/support/controls.ts'
 import {
-  dropInvoiceFile,
   inventInvoice,
   PNG_BYTES,
   pdfBytes,
   registerBytes,
 } from '../../../tests/support/invoice-files.ts'
-import { askReimbursement, sampleInvoice } from '../../../tests/support/invoices.ts'
+import {
+  askReimbursement,
+  dropInvoiceFile,
+  sampleInvoice,
+} from '../../../tests/support/invoices.ts'
 import type { StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
 
 const app = await startTestApp({ now: '2024-03-20T07:00:00' })

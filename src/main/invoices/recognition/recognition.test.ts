@@ -5,16 +5,18 @@ import { after, test } from 'node:test'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import {
   classicInvoiceLines,
-  dropInvoiceFile,
   inventInvoice,
-  nextEvent,
   ofdBytes,
   PNG_BYTES,
   pdfBytes,
   pdfOfLines,
-  recognize,
 } from '../../../../tests/support/invoice-files.ts'
-import { askReimbursement } from '../../../../tests/support/invoices.ts'
+import {
+  askReimbursement,
+  dropInvoiceFile,
+  nextEvent,
+  recognize,
+} from '../../../../tests/support/invoices.ts'
 
 const core = await startTestCore({ now: '2025-03-10T09:00:00' })
 after(() => core.stop())

@@ -3,13 +3,8 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { startTestCore } from '../../../../tests/support/core.ts'
-import {
-  dropInvoiceFile,
-  nextEvent,
-  REGISTER_HEADER,
-  registerBytes,
-} from '../../../../tests/support/invoice-files.ts'
-import { askReimbursement } from '../../../../tests/support/invoices.ts'
+import { REGISTER_HEADER, registerBytes } from '../../../../tests/support/invoice-files.ts'
+import { askReimbursement, dropInvoiceFile, nextEvent } from '../../../../tests/support/invoices.ts'
 
 // West of Greenwich, where a date cell read as a moment would fall on the day before.
 const core = await startTestCore({ now: '2025-03-10T09:00:00', env: { TZ: 'America/Lima' } })

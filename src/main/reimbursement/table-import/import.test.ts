@@ -5,6 +5,7 @@ import { after, test } from 'node:test'
 import excel, { type CellValue } from 'exceljs'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { askReimbursement } from '../../../../tests/support/invoices.ts'
+import { selectRows } from '../../../../tests/support/queries.ts'
 
 const core = await startTestCore({ now: '2025-03-14T09:05:03' })
 await core.login()
@@ -12,7 +13,7 @@ after(() => core.stop())
 
 const ask = (action: string, ...values: unknown[]) =>
   core.request(`reimbursement:import:${action}`, ...values)
-const select = async (sql: string) => (await core.sql(sql)).map(Object.values)
+const select = (sql: string) => selectRows(core, sql)
 
 async function sheetFile(rows: CellValue[][], folder = core.instance.dataOutputRoot) {
   const workbook = new excel.Workbook()

@@ -6,6 +6,7 @@ import { sampleCapture, startCaptureCloud } from '../../../../tests/support/capt
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { PNG_BYTES } from '../../../../tests/support/invoice-files.ts'
 import { askReimbursement } from '../../../../tests/support/invoices.ts'
+import { selectColumn } from '../../../../tests/support/queries.ts'
 import { eventually } from '../../../../tests/support/waiting.ts'
 import { tenantIdFromUnitCode } from './config.ts'
 
@@ -20,7 +21,7 @@ const archived = () => (existsSync(archive) ? readdirSync(archive).sort() : [])
 const ask = (action: string, ...values: unknown[]) =>
   askReimbursement(core, `mobileSync:${action}`, ...values)
 const invoices = () => core.sql('SELECT * FROM invoice ORDER BY id')
-const column = async (sql: string) => (await core.sql(sql)).map((row) => Object.values(row)[0])
+const column = (sql: string) => selectColumn(core, sql)
 const states = () => column('SELECT sync_state FROM mobile_invoice_captures ORDER BY id')
 const addBank = (name: string, account: string) =>
   core.sql(

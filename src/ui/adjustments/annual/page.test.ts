@@ -7,14 +7,14 @@ import {
 import { startTestApp } from '../../../../tests/support/app.ts'
 import { controlsOf } from '../../../../tests/support/controls.ts'
 import { sampleFinalDeduction, sampleSnapshot } from '../../../../tests/support/payroll-runs.ts'
+import { selectRows } from '../../../../tests/support/queries.ts'
 import { inventSchool } from '../../../../tests/support/school.ts'
 
 const app = await startTestApp({ now: '2025-03-10T09:00:00' })
 after(() => app.stop())
 const { page } = app
 const { button, press, see } = controlsOf(() => page)
-const deductions = async () =>
-  (await app.sql('SELECT 公积金, 养老保险缴费 FROM 在职工资 ORDER BY id')).map(Object.values)
+const deductions = () => selectRows(app, 'SELECT 公积金, 养老保险缴费 FROM 在职工资 ORDER BY id')
 
 const school = inventSchool()
 const [row] = school.rows.在职工资
