@@ -1,8 +1,11 @@
 import type { BankAccount } from '../reimbursement/tables.ts'
 import { toTrimmedText } from '../text.ts'
+import { normalizePayeeName } from './classification.ts'
 import type { InvoiceItem, InvoiceParsedFields, ParsedInvoiceRow } from './parse.ts'
 
-export type BankCandidate = Partial<Pick<BankAccount, 'payee_bank' | 'payee_account'>>
+export type BankCandidate = Partial<
+  Pick<BankAccount, 'payee_name' | 'payee_bank' | 'payee_account'>
+>
 
 /** In an invoice's notes, it makes the list show bank and account as doubtful. */
 export const BANK_CHECK_TAG = '[银行账号需核对]'
@@ -64,6 +67,10 @@ function applyBankCandidates(row: ParsedInvoiceRow, candidates: readonly BankCan
     else if (!bank && !account) {
       row.payee_bank = known.payee_bank ?? ''
       row.payee_account = known.payee_account ?? ''
+      // The row was found by a part of its name, and 王芳芳 is not 王芳.
+      const holder = known.payee_name
+      if (holder && normalizePayeeName(holder) !== normalizePayeeName(row.payee_name))
+        putNoteFirst(row, `${BANK_CHECK_TAG} ${payee}的账号取自名称相近的"${holder}"`)
     }
   } else if (!candidates.length && bank && account)
     putNoteFirst(

@@ -57,12 +57,16 @@ test('bank and account are told apart', () => {
 })
 
 test('only a single dictionary row fills the bank, and never over a printed one', () => {
-  const known = { payee_bank: '甲行', payee_account: '11' }
+  const known = { payee_name: '店', payee_bank: '甲行', payee_account: '11' }
   const fill = (row: ParsedInvoiceRow, ...candidates: (typeof known)[]) => {
     const filled = applyParsedInvoiceDefaults({ seller_name: '店', ...row }, {}, candidates)
     return [filled.payee_bank, filled.notes]
   }
   assert.deepEqual(fill({}, known), ['甲行', undefined])
+  assert.deepEqual(fill({}, { ...known, payee_name: '书店' }), [
+    '甲行',
+    '[银行账号需核对] 收款人"店"的账号取自名称相近的"书店"',
+  ])
   assert.deepEqual(fill({}, known, known), [undefined, undefined])
   assert.deepEqual(fill({ payee_bank: '乙行', notes: '旧' }, known), [
     '乙行',

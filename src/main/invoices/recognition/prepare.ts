@@ -28,7 +28,7 @@ export function applyBankDefaults(
 ) {
   const payee = settleInvoicePayee(row, fields)
   const sql = `
-    SELECT payee_bank, payee_account
+    SELECT payee_name, payee_bank, payee_account
     FROM bank_account
     WHERE instr(lower(payee_name), lower(?))
     LIMIT 2`
