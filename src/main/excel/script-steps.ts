@@ -27,13 +27,16 @@ try {${steps}
 `
 }
 
-/** With its links updated. A file that is open elsewhere comes read-only, without a word. */
-export function openWorkbook(workbookPath: string, furtherSetting = '') {
+/**
+ * With its links updated and its macros off: started by a program, Excel runs those of whatever it
+ * opens. A file that is open elsewhere comes read-only, without a word.
+ */
+export function openWorkbook(workbookPath: string) {
   return `$excel = New-Object -ComObject Excel.Application
   $excel.Visible = $false
   $excel.DisplayAlerts = $false
   $excel.ScreenUpdating = $false
-  ${furtherSetting}
+  $excel.AutomationSecurity = 3
   $workbook = $excel.Workbooks.Open(${quote(workbookPath)}, 3, $false)
   if ($workbook.ReadOnly) { throw '文件是只读的，或正在别处打开。请关闭该文件后重试' }`
 }

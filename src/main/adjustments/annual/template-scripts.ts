@@ -27,9 +27,6 @@ interface TemplateLayout {
   textColumns: string[]
 }
 
-/** Started by a program, Excel runs the macros of whatever it opens; a template comes from outside. */
-const MACROS_OFF = '$excel.AutomationSecurity = 3'
-
 const text = (member: string) => `([string]$row.${member}).Trim()`
 const amount = (member: string) => `[double](Read-Amount $row.${member})`
 const times = (count: number, value: string) => Array<string>(count).fill(value)
@@ -104,7 +101,7 @@ ${inExcel(`
   [IO.File]::SetAttributes(${output}, [IO.FileAttributes]::Normal)
   $data = ${readJson(dataPath)}
   $rows = @($data | Where-Object { $null -ne $_ })
-  ${openWorkbook(outputPath, MACROS_OFF)}
+  ${openWorkbook(outputPath)}
   $sheet = ${sheetName ? sheetNamed(sheetName) : '$null'}
   if ($null -eq $sheet) { $sheet = $workbook.Worksheets.Item(1) }
 

@@ -122,6 +122,7 @@ test('Excel gets the tax of 2,000 people in a data file that does not stay', asy
   )
   assert.ok(args.join(' ').length < 32_000)
   const script = Buffer.from(String(args.at(-1)), 'base64').toString('utf16le')
+  assert.match(script, /AutomationSecurity = 3\s+\$workbook = /)
   assert.match(script, /^\$ProgressPreference = 'SilentlyContinue'.*表‘‘终’’\.xlsx', 3, \$false\)/s)
   assert.deepEqual(data, writeBack.taxes)
   assert.deepEqual(readFileSync(backup), writeBack.bytes)
