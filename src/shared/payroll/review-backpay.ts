@@ -25,7 +25,7 @@ export function checkPersonBackpay(input: ReviewInput): CheckOutcome {
     ? compareWithWorkbook(input.salary.activePeople, backpay, input)
     : compareWithTable(backpay, input)
   const findings = [...compareArrears(backpay), ...findRepeatedPeople(input), ...outcome.findings]
-  return { ...outcome, findings }
+  return { ...outcome, findings: findings.length ? [...explainSigns(input), ...findings] : [] }
 }
 
 export function checkBackpayTaxTotal(input: ReviewInput): CheckOutcome {
@@ -56,6 +56,24 @@ function readBackpay(input: ReviewInput) {
     arrears.set(key, sumMoney([arrears.get(key) ?? 0, amount]))
   }
   return { rows, arrears, people: indexPeopleByName(input.activePeople) }
+}
+
+/** Two amounts of the wrong sign always end in differences, which alone don't tell their cause. */
+function explainSigns(input: ReviewInput): Finding[] {
+  const explain = (isMeant: (row: ReportRow) => boolean, text: string): Finding[] => {
+    const names = backpayRowsOf(input).filter(isMeant).map(nameOf)
+    return names.length ? [{ severity: 'warning', message: `${names.join('、')} ${text}` }] : []
+  }
+  return [
+    ...explain(
+      (row) => !input.salary && backpayAmount(row, 'basicDeduction') < 0,
+      '的补发工资是负数，按本地工资数据报账时不能这样扣回。请把它改为 0，扣回另行办理；或改用工资表 Excel 兼容模式，把负数填在工资表的补发列。',
+    ),
+    ...explain(
+      (row) => backpayAmount(row, 'taxDeduction') > 0,
+      '的个税是负数（退税），不能随工资报账办理。请核实退税凭据并另行办理，换用不含退税的个税文件后重新生成。',
+    ),
+  ]
 }
 
 function compareArrears({ rows, arrears, people }: Backpay): Finding[] {

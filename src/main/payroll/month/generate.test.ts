@@ -14,6 +14,8 @@ import {
   SAMPLE_DAY,
 } from '../../../../tests/support/month.ts'
 import { inventIdCard, inventSchool } from '../../../../tests/support/school.ts'
+import { taxRows } from '../../../../tests/support/source-files.ts'
+import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { sumMoney } from '../../../shared/money.ts'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
 import { findReportSheet, type PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
@@ -163,7 +165,11 @@ const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [
     () => core.sql('UPDATE 在职工资 SET 绩效工资 = 100'),
     /自动复核未通过[\s\S]*用途明细合计 金额不一致：源表 6,710.00，报表 6,810.00，差额 -100.00/,
   ],
-  ['negative back pay', () => core.sql('UPDATE 在职工资 SET 补发工资 = -50'), /自动复核未通过/],
+  [
+    'negative back pay',
+    () => core.sql('UPDATE 在职工资 SET 补发工资 = -50'),
+    /自动复核未通过[\s\S]*的补发工资是负数/,
+  ],
 ]
 for (const [name, spoil, reason] of refusals)
   test(`${name} gives a reason, and no run or file`, async () => {
@@ -173,6 +179,18 @@ for (const [name, spoil, reason] of refusals)
     const { ok, warnings } = await runGenerate(core, { ...input, payrollReviewToken })
     assert.match(warnings.join('\n'), reason)
     assert.deepEqual([ok, await listRuns(core), existsSync(outputFolder)], [false, [], false])
+  })
+
+for (const mode of ['integrated', 'salary-workbook'] as const)
+  test(`a tax refund stops the month and is named as the cause (${mode})`, async () => {
+    const school = inventSchool()
+    const input = await prepareMonth(core, { school, mode })
+    const refund = workbookBytes({ 税款计算: taxRows(school, () => -20) })
+    writeFileSync(input.taxWorkbookPath ?? '', refund)
+    await preprocessMonth(core, input)
+    const { ok, warnings } = await runGenerate(core, input)
+    assert.match(warnings.join('\n'), new RegExp(`${school.people[0].name} 的个税是负数（退税）`))
+    assert.deepEqual([ok, await listRuns(core)], [false, []])
   })
 
 test('an expense that workbook and table both withhold gives no unbalanced voucher', async () => {
