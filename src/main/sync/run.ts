@@ -124,9 +124,11 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
   }
   await transact((db) => recordPeerAckCursors(db, manifest))
   // One that can't be deleted is passed over as known by the next run.
-  await unlink(file).catch(() => {})
+  await unlink(file).then(
+    () => counts.deletedPackages++,
+    () => {},
+  )
   counts.receivedPackages++
-  counts.deletedPackages++
 }
 
 /** Nothing for a file that lies there for somebody else. */
