@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { copyFileSync, rmSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
-import { controlsOf } from './support/controls.ts'
+import { controlsOf, holdRequests } from './support/controls.ts'
 import { listRuns, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { readPdfPages } from './support/printers.ts'
 import { inventSchool } from './support/school.ts'
@@ -215,4 +215,18 @@ test('who may only look sees the report, and no button that would be refused', a
     assert.ok(await button(name).last().isDisabled(), name)
   for (const name of ['刷新检测', '全部推送', '重出导入文件', '删除'])
     assert.equal(await button(name).count(), 0, name)
+})
+
+test('the pages of a workbook are not counted when the salary tables give the amounts', async () => {
+  await app.login()
+  await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
+  await page.reload()
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.postData() ?? ''))
+  const answerMode = await holdRequests(page, 'monthly-payroll:settings:get')
+  await press('工资业务')
+  await see(/^Excel：工资/)
+  await answerMode()
+  await see(/^本地：/)
+  assert.doesNotMatch(asked.join(), /prewarm-print-summary/)
 })

@@ -48,6 +48,7 @@ export function useMonthState() {
   const monthKey = computed(() => payrollPeriodKey(period.value))
   const isCurrentMonth = computed(() => samePeriod(period.value, currentMonth.value))
   const dataSourceMode = ref<DataSourceMode>('salary-workbook')
+  const isModeRead = ref(false)
 
   const loadedRuns = ref<MonthlyPayrollRunListItem[]>([])
   const runsLoading = ref(true)
@@ -113,7 +114,9 @@ export function useMonthState() {
     const isLatest = modeReads.begin()
     try {
       const mode = await readDataSourceMode()
-      if (isLatest()) dataSourceMode.value = mode
+      if (!isLatest()) return
+      dataSourceMode.value = mode
+      isModeRead.value = true
     } catch (error) {
       showError(error, '读取月结业务配置失败')
     }
@@ -202,6 +205,7 @@ export function useMonthState() {
     isClosed,
     isProcessable: computed(() => isCurrentMonth.value && !isClosed.value),
     dataSourceMode,
+    isModeRead,
     runs,
     runsLoading,
     runsFailure,

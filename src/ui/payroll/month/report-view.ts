@@ -160,7 +160,7 @@ export function useReportView(
   })
 
   watch(
-    [() => month.sources.salary.path, () => month.dataSourceMode],
+    [() => month.sources.salary.path, () => month.isModeRead && month.dataSourceMode],
     ([salaryWorkbookPath, dataSourceMode]) => {
       if (!salaryWorkbookPath || dataSourceMode !== 'salary-workbook') return
       const files = { salaryWorkbookPath, taxWorkbookPath: month.sources.tax.path }
