@@ -62,6 +62,8 @@ async function exportAndImport(view: PortalView): Promise<SalaryInitializationRe
     const summary = describeInitialization(result)
     showToast('success', summary)
     finish(true, `✅ ${summary}\n备份：${result.backupPath}`)
+    const doubtful = exported.skipped.filter(({ isDoubtful }) => isDoubtful)
+    if (doubtful.length) showToast('warning', describeDoubtfulSkips(doubtful), 30_000)
     return result
   } catch (error) {
     return fail(`初始化失败：${errorMessage(error, '未知错误')}`)
@@ -73,6 +75,11 @@ function describeEmptyExport(skippedCount: number, month: string): string {
     ? `本次没有可导出的工资数据（已跳过 ${skippedCount} 个无数据组合）。`
     : '没有可导出的工资数据。'
   return `${outcome}导出按当前月份(${month}月)取数。若该月已月结或工资尚未录入，一体化维护区就没有可导的工资——请在一体化确认“工资信息维护”当前是几月、且该月未月结。`
+}
+
+function describeDoubtfulSkips(skips: { saltype: string; salbatch: string }[]): string {
+  const names = skips.map(({ saltype, salbatch }) => `${saltype} ${salbatch}`).join('、')
+  return `一体化没有给出 ${names} 的工资，已按无数据跳过。如果其中本应有人，请在一体化导出该工资表，放进“数据导入”文件夹。`
 }
 
 function describeInitialization({ importedRows, worksheets }: SalaryInitializationResult): string {

@@ -46,10 +46,16 @@ interface Labels {
 
 type Workbook = PortalSalaryExportFile & { size: number }
 
+interface NoData {
+  reason: string
+  /** Said by an error status, which a portal in trouble gives too. */
+  isDoubtful?: boolean
+}
+
 interface Exported {
   files: (Labels & Workbook)[]
   /** The portal has no data for these. */
-  skipped: (Labels & { reason: string })[]
+  skipped: (Labels & NoData)[]
   failed: (Labels & { reason: string })[]
 }
 
@@ -134,10 +140,10 @@ async function exportCombination(
   menuid: string,
   month: string,
   { agency, type, batch }: Combination,
-): Promise<Workbook | { reason: string }> {
+): Promise<Workbook | NoData> {
   const [firstBatch] = agency.batches
   let { itemIds, reason } = await readColumns(menuid, agency, type, batch)
-  if (reason) return { reason }
+  if (reason) return { reason, isDoubtful: true }
   if (!itemIds.length && batch !== firstBatch)
     ({ itemIds } = await readColumns(menuid, agency, type, firstBatch))
   if (!itemIds.length) return { reason: '无工资项配置' }
@@ -161,7 +167,7 @@ async function exportCombination(
   )
   const refusal = `expExcelPost HTTP ${response.status}`
   // That is how the portal says that a combination has no data.
-  if (response.status >= 500) return { reason: refusal }
+  if (response.status >= 500) return { reason: refusal, isDoubtful: true }
   if (!response.ok) throw new Error(refusal)
 
   const bytes = new Uint8Array(await response.arrayBuffer())
