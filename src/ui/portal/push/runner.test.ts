@@ -112,17 +112,20 @@ interface PushOptions {
   actualPayTotal?: number
   /** What the core answers to its first write-backs. */
   refusals?: string[]
+  /** A write-back that the core can never store. */
+  unstorable?: string
 }
 
 /** Answers what was written back, and the boxes that were shown. */
 async function push(
   items: PortalPushItem[],
-  { request, actualPayTotal, refusals = [] }: PushOptions = {},
+  { request, actualPayTotal, refusals = [], unstorable }: PushOptions = {},
 ) {
   const written: string[] = []
   const alerts: string[] = []
   async function write(text: string) {
     if (refusals.length) throw new Error(refusals.shift())
+    if (text === unstorable) throw new Error('磁盘已满')
     written.push(text)
     return { success: true } as never
   }
@@ -259,6 +262,19 @@ test('a school-hired voucher has one attempt, in the unit’s own account set', 
     portal.of(voucherImport).lines.map(({ setId }) => setId),
     ['S-1'],
   )
+})
+
+test('a school-hired voucher that arrived says so, also when its success is not stored', async () => {
+  const hired = { ...voucher, schoolHireOutputId: 4, schoolHireAttemptId: 'a' }
+  const { said, written } = await push([hired], { unstorable: 'hired success' })
+  assert.match(said, /凭证已进入一体化，只是推送状态没有保存（磁盘已满）.*不要重推/)
+  assert.deepEqual([written, heldVouchers()], [['hired queued', 'hired failed'], 1])
+})
+
+test('a voucher of which the portal took no line is no success, and is not sent again', async () => {
+  portal.misbehave('gl_import_file_json', { answer: { reason: '成功数：0' }, times: 1 })
+  assert.match((await push([voucher])).said, /凭证导入未真正成功：成功 0.*已停止自动重试/s)
+  assert.equal(heldVouchers(), 0)
 })
 
 test('the payment page is also reached through the menu', async () => {

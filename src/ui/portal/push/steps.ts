@@ -53,7 +53,13 @@ export async function runSteps(
     try {
       await start(item)
       await pushUntilDone(run, item)
-      await finish(item, true)
+      // Only a school-hired voucher can fail here; a bare failure would invite a second booking.
+      await finish(item, true).catch((cause) => {
+        throw new Error(
+          `凭证已进入一体化，只是推送状态没有保存（${messageOf(cause)}）。请到一体化凭证列表核对，不要重推`,
+          { cause },
+        )
+      })
       run.log('ok', '完成', `${name}：完成`)
       results.push({ name })
     } catch (error) {

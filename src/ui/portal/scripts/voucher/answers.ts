@@ -51,7 +51,8 @@ export function readImportAnswer(reply: Reply, templateId: string) {
     .join('，')
   const rawText = shortened(JSON.stringify(answer), 240)
   const isEmpty = (counts.get('共') ?? 1) <= 0
-  if (!isEmpty && !counts.get('失败') && !deniesSuccess(answer))
+  const isNoneTaken = counts.get('成功') === 0 && !counts.get('新增')
+  if (!isEmpty && !isNoneTaken && !counts.get('失败') && !deniesSuccess(answer))
     return { answer, detailText, rawText }
 
   const keptNothing = isEmpty && !counts.get('成功') && !deniesSuccess(answer)
