@@ -8,6 +8,7 @@ const LABELS = new Map(
     payee_account: '账号',
     pay_amount: '支付金额',
     reimbursement_subject: '记账科目',
+    remark: '发票内容',
     notes: '备注',
     summary: '摘要',
     default_summary: '默认摘要',

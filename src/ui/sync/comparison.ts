@@ -7,7 +7,7 @@ import type { SyncConflictView } from '../../shared/sync/conflicts.ts'
 import { toTrimmedText } from '../../shared/text.ts'
 import { TRAVEL_FEE_LABELS } from '../../shared/travel-mobile/registration.ts'
 import { localTime } from '../kit/index.ts'
-import { columnLabel, membersOf, tableLabel, valueText } from './stored-words.ts'
+import { columnLabel, hasLabel, membersOf, tableLabel, valueText } from './stored-words.ts'
 
 export interface ComparisonRow {
   key: string
@@ -39,6 +39,7 @@ const TRAVEL_FIELD_LABELS: Readonly<Record<string, string>> = {
   total_amount: '总金额',
   remark: '备注',
   created_at: '填报时间',
+  submitted_at: '提交时间',
   updated_at: '填报更新时间',
   travel_date: '出差日期',
   start_place: '出发地',
@@ -74,7 +75,7 @@ export function buildTravelCompareRows(local: StoredValues, peer: StoredValues):
   return compare(flattenTravelRegistrationFields(local), flattenTravelRegistrationFields(peer))
 }
 
-/** What differs comes first: a salary row has fifty columns. Those empty on both PCs are left out. */
+/** Where both PCs agree, empty columns and those that no page shows are left out. */
 export function buildRecordCompareRows(
   tableName: string,
   local: StoredValues,
@@ -89,9 +90,9 @@ export function buildRecordCompareRows(
       ]),
     ),
   )
-  return compare(ours, theirs)
-    .filter(({ different, local }) => different || local !== NOTHING)
-    .sort((a, b) => Number(b.different) - Number(a.different))
+  return compare(ours, theirs).filter(
+    ({ key, different, local }) => different || (local !== NOTHING && hasLabel(key)),
+  )
 }
 
 function monthSummary(rowCount: number): string {
@@ -101,8 +102,9 @@ function monthSummary(rowCount: number): string {
 function recordSummary(tableName: string, values: StoredValues): string {
   if (!Object.keys(values).length) return ''
   if (tableName === TRAVEL_TABLE) return describeTravelRegistrationVersion(values)
-  return membersOf(tableName, values)
-    .filter(([, value]) => toTrimmedText(value))
+  const filled = membersOf(tableName, values).filter(([, value]) => toTrimmedText(value))
+  const known = filled.filter(([column]) => hasLabel(column))
+  return (known.length ? known : filled)
     .slice(0, SUMMARY_FIELDS)
     .map(([column, value]) => `${columnLabel(column)}：${valueText(column, value)}`)
     .join('；')

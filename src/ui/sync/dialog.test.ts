@@ -78,10 +78,16 @@ test('conflicts of a record, a setting, a registration and a month are compared 
   await press('同步数据')
   await lineOf('差旅登记').getByText('CL-7：出差人 王文华，合计 ¥1,200.00，1 条行程').waitFor()
 
+  const toggleMonth = () => lineOf('2025年2月历史工资').locator('.el-table__expand-icon').click()
+  await toggleMonth()
+  // Its only difference can be reached: the heading does not lie over it.
+  await dialog.locator('.long-table').getByText('实发合计').click()
+  await toggleMonth()
+
   const cases = [
     ['在职工资', '.details', /^王文华：.*对端内容\s*交通费\s*90\.00\s*1200\.00/s],
     ['系统设置', '.different >> nth=0', /边远乡镇补贴标准\s*90\.00\s*1200\.00/],
-    ['差旅登记', '.different', /总金额\s*90\.00\s*1200\.00/],
+    ['差旅登记', '.details', /对端内容\s*总金额\s*90\.00\s*1200\.00/],
     ['2025年2月历史工资', '.details', /实发合计：本机 90.00；对端 1200.00。/],
   ] as const
   for (const [title, place, shown] of cases) {

@@ -30,6 +30,16 @@ const COLUMN_LABELS = new Map(
     md_updated_at: '修改时间',
     year: '年度',
     month: '月份',
+    key: '设置项',
+    value: '内容',
+    unit_name: '单位',
+    unit_full_name: '单位',
+    salary_total: '应发工资',
+    gross_pay: '应发合计',
+    actual_pay: '实发合计',
+    net_pay: '实发合计',
+    archived_at: '月结时间',
+    is_outdated: '已过期',
 
     unitImportCode: '预算单位编码',
     unitFullName: '单位全称',
@@ -50,6 +60,7 @@ const COLUMN_LABELS = new Map(
     housingPayeeBank: '公积金开户行',
     housingPayeeAccount: '公积金账号',
     hasTemporaryStaff: '本单位有校聘人员',
+    largeMedicalMonthlyRate: '大额医疗每人每月',
     schoolHireUnitName: '校聘凭证单位',
     schoolHireBudgetProjectCode: '校聘预算项目编码',
     taxField: '个税写入字段',
@@ -58,7 +69,7 @@ const COLUMN_LABELS = new Map(
   }),
 )
 /** Outside the worksheets, whose columns are named in Chinese. */
-const AMOUNT_COLUMNS = /(amount|fee|pay|total|allowance|standard)$/i
+const AMOUNT_COLUMNS = /(amount|fee|pay|total|allowance|standard|monthlyRate)$/i
 
 export function tableLabel(table: string): string {
   return TABLE_LABELS.get(table) ?? table
@@ -71,6 +82,10 @@ export function membersOf(table: string, values: StoredValues): [name: string, v
   return Object.entries(settings ? { ...settings, updated_at: values.updated_at } : values)
 }
 
+export function hasLabel(column: string): boolean {
+  return !isStoredKey(columnLabel(column))
+}
+
 export function columnLabel(column: string): string {
   return COLUMN_LABELS.get(column) ?? reimbursementColumnLabel(column)
 }
@@ -78,10 +93,14 @@ export function columnLabel(column: string): string {
 /** An amount with more than two decimals keeps them: they may be all that differs. */
 export function valueText(column: string, value: unknown): string {
   if (value && typeof value === 'object') return JSON.stringify(value)
-  if (typeof value === 'boolean') return value ? '是' : '否'
+  if (typeof value === 'boolean' || column.startsWith('is_')) return value ? '是' : '否'
   if (value && column.endsWith('_at')) return localTime(String(value))
   if (column === 'dataSourceMode') return value === 'integrated' ? '本地工资数据' : '工资表 Excel'
-  const isAmount = /^\w+$/.test(column) ? AMOUNT_COLUMNS.test(column) : !isCountField(column)
+  const isAmount = isStoredKey(column) ? AMOUNT_COLUMNS.test(column) : !isCountField(column)
   const isInCents = typeof value === 'number' && value === roundMoney(value)
   return isAmount && isInCents ? value.toFixed(2) : String(value ?? '')
+}
+
+function isStoredKey(name: string): boolean {
+  return /^\w+$/.test(name)
 }
