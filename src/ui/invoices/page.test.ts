@@ -131,6 +131,21 @@ test('another payee never inherits the account that was looked up', async () => 
   await showsAccount('银行账号', '')
 })
 
+test('a renamed payee loses the account also when 保存 is tapped straight from the name', async () => {
+  await store(sampleInvoice(9, { invoice_date: '2024-03-09', payee_name: '子商店' }))
+  await openPage()
+  await page.getByRole('row', { name: '子商店' }).getByRole('button', { name: '编辑' }).click()
+  await field('收款人').fill('丑商店')
+  await dialog()
+    .getByRole('button', { name: '保存', exact: true })
+    .evaluate((save: HTMLElement) => {
+      save.focus()
+      save.click()
+    })
+  await page.getByRole('row', { name: '丑商店' }).waitFor()
+  assert.equal((await invoicesOf('丑商店'))[0].payee_account, '')
+})
+
 test('a dropped invoice registers itself, and a photo is finished beside its picture', async () => {
   await store(sampleInvoice(1, { invoice_no: '777', invoice_code: 'A' }))
   await openPage()
