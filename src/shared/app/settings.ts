@@ -68,7 +68,6 @@ export const DEFAULT_UNIT_SETTINGS: Readonly<UnitSettings> = {
   insuranceDepositAccountTail: '',
 }
 
-/** Business rows fix who the unit is; `tables` names where they lie. */
 /** From which budget projects the unit pays, and whom: no lock holds these. */
 export const UNIT_PAYMENT_MEMBERS = [
   'budgetActiveCode',
@@ -85,6 +84,7 @@ export const UNIT_PAYMENT_MEMBERS = [
   'housingPayeeAccount',
 ] as const
 
+/** Business rows fix who the unit is; `tables` names where they lie. */
 export interface UnitSettingsLockState {
   locked: boolean
   rowCount: number

@@ -1,7 +1,6 @@
 import { formatLocalDate } from '../dates.ts'
 import { distinct } from '../lists.ts'
-import type { Period } from '../periods.ts'
-import { isSinceStartOf } from '../periods.ts'
+import { isSinceStartOf, type Period } from '../periods.ts'
 import { toTrimmedText, withoutBlanks } from '../text.ts'
 import {
   type BackpayFileKind,

@@ -13,8 +13,7 @@ import { fillBirthDatesFromIdCards } from './steps/birth-dates.ts'
 import { writePeriodsAsNumbers } from './steps/periods.ts'
 import { fillTownshipImportIdCards, fillTownshipImportUnits } from './steps/township.ts'
 import { assertImportUnitMatches } from './unit-guard.ts'
-import type { FileRow } from './values.ts'
-import { type ColumnRow, normalizeImportCell } from './values.ts'
+import { type ColumnRow, type FileRow, normalizeImportCell } from './values.ts'
 
 export interface MappedRows {
   rows: ColumnRow[]

@@ -7,8 +7,7 @@ import { headerKey, importColumnMap } from './headers.ts'
 import { mapImportRows } from './map-rows.ts'
 import { planImportRows, summarizeImportPlan } from './plan.ts'
 import { headersIn, readWorksheetRowsFromWorkbookFile } from './rows.ts'
-import type { FileRow } from './values.ts'
-import { normalizeImportCell } from './values.ts'
+import { type FileRow, normalizeImportCell } from './values.ts'
 
 const SHOWN_ROWS = 50
 

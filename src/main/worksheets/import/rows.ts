@@ -16,8 +16,7 @@ import {
   selectImportSheet,
   sheetHasLayoutTitle,
 } from './layouts.ts'
-import type { FileCell, FileRow } from './values.ts'
-import { sameImportValue } from './values.ts'
+import { type FileCell, type FileRow, sameImportValue } from './values.ts'
 
 export async function readWorksheetRowsFromWorkbookFile(
   filePath: string,
