@@ -15,6 +15,8 @@ const PUSH_LABELS = {
   '[auto-voucher-entry]': '自动录入',
   '[salary-send-review]': '自动送审',
 }
+/** The portal's answer to a sound import counts its failures too: “失败数：0”. */
+const TROUBLE = /校验失败|失败数(?![:：\s]*0(?!\d))|请到导入界面|导入日志里查看/
 const WARNING_LEVEL = 2
 const LONGEST_LINE = 2000
 const MOST_LINES_A_MINUTE = 200
@@ -48,6 +50,6 @@ export function pushLogLineOf(text: string): PushLogLine | undefined {
     Object.entries(PUSH_LABELS).find(([marker]) => text.startsWith(marker)) ?? []
   const rest = marker && text.slice(marker.length).trimStart()
   if (!rest) return undefined
-  const level = /校验失败|失败数|请到导入界面|导入日志里查看/.test(rest) ? 'warn' : 'info'
+  const level = TROUBLE.test(rest) ? 'warn' : 'info'
   return { phase: '脚本', level, message: `${scriptLabel}｜${rest}`, scriptLabel }
 }

@@ -72,4 +72,5 @@ test('the logs get marked lines and warnings, but only 200 a minute', (t) => {
     level: 'warn',
     message: '凭证｜失败数 2',
   })
+  assert.equal(pushLogLineOf('[voucher-push] 总数：7，成功数：7，失败数：0')?.level, 'info')
 })
