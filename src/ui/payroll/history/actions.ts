@@ -1,3 +1,4 @@
+import { ref } from 'vue'
 import type { HistoryPeriodSummary } from '../../../shared/payroll/history.ts'
 import { formatPeriodZh, payrollPeriodKey } from '../../../shared/periods.ts'
 import { salaryApi } from '../../bridge.ts'
@@ -6,11 +7,21 @@ import type { HistoryListing } from './listing.ts'
 
 /** The four buttons that fill or empty the archive. */
 export function useHistoryActions(listing: HistoryListing) {
+  /** Years of months take minutes to come from the portal. */
+  const activity = ref<string>()
+  function during<Answer>(text: string, work: Promise<Answer>): Promise<Answer> {
+    activity.value = text
+    return work.finally(() => {
+      activity.value = undefined
+    })
+  }
+
   // Both go month by month: those stored before a failure are shown too.
   const syncMissing = useDeed('同步历史工资失败', async () => {
-    const { syncedPeriods, syncedRows, warnings } = await salaryApi
-      .syncMissingHistorySalary()
-      .finally(listing.reload)
+    const { syncedPeriods, syncedRows, warnings } = await during(
+      '正在从一体化逐月读取，请稍候…',
+      salaryApi.syncMissingHistorySalary(),
+    ).finally(listing.reload)
     showToast(
       'success',
       syncedPeriods.length
@@ -41,8 +52,10 @@ export function useHistoryActions(listing: HistoryListing) {
       deed: '开始重新同步',
     })
     if (!isConfirmed) return
-    const { syncedPeriods, syncedRows, warnings } =
-      await salaryApi.resyncHistorySalaryPeriod(period)
+    const { syncedPeriods, syncedRows, warnings } = await during(
+      `正在从一体化读取${month}…`,
+      salaryApi.resyncHistorySalaryPeriod(period),
+    )
     await listing.reload()
     if (syncedPeriods.length)
       showToast('success', `${month} 已重新同步，完整保存 ${syncedRows} 条原始明细`)
@@ -69,7 +82,7 @@ export function useHistoryActions(listing: HistoryListing) {
     showToast('success', `已清空 ${deletedPeriods} 个月、${deletedRows} 条历史工资明细${sealed}`)
   })
 
-  return { syncMissing, importFiles, resync, clear }
+  return { activity, syncMissing, importFiles, resync, clear }
 }
 
 function describeClearing(periods: readonly HistoryPeriodSummary[]): string {

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
-import { controlsOf, nextAnswer } from '../../../../tests/support/controls.ts'
+import { controlsOf, holdRequests, nextAnswer } from '../../../../tests/support/controls.ts'
 import { salaryExportBytes } from '../../../../tests/support/history.ts'
 import {
   inventHistoryPortal,
@@ -50,7 +50,10 @@ test('an import moves the filter to its month, and names every file it left out'
 })
 
 test('a synchronised category is shown as in the portal, with its raw fields', async () => {
+  const release = await holdRequests(app.page, 'sync-missing')
   await press('同步缺少月份')
+  await see('正在从一体化逐月读取，请稍候…')
+  await release()
   await see(`新增 ${year}年2月，完整保存 2 条原始明细`)
   await press('重置')
   await press(`查看最新月份（${year}年12月）`)
