@@ -66,10 +66,11 @@ export function describeImportPreview(preview: TemporaryImportPreview) {
   ]
   const people = preview.personDifferences.map(({ kind, name, changes }) => ({
     heading: `${KINDS[kind]}：${name}`,
-    lines: changes.map(
-      ({ field, before, after }) =>
-        `${personFieldLabel(field)}：${formatDifferenceValue(field, before)} → ${formatDifferenceValue(field, after)}`,
-    ),
+    lines: changes.flatMap(({ field, before, after }) => {
+      const [from, to] = [before, after].map((value) => formatDifferenceValue(field, value))
+      // A new person's empty fields would fill the box with “未填 → 未填”.
+      return kind === 'added' && from === to ? [] : `${personFieldLabel(field)}：${from} → ${to}`
+    }),
   }))
   const findings = [
     { heading: '请核对：', lines: preview.warnings },

@@ -1,6 +1,6 @@
 /** What the button 工资报账 does: scope, preprocess, its questions, and then the generation. */
 
-import { reactive, shallowRef } from 'vue'
+import { h, reactive, shallowRef } from 'vue'
 import type {
   MonthlyPayrollInput,
   MonthlyPayrollWorkflowInput,
@@ -210,7 +210,7 @@ async function confirmIdentityMatch(summary: WriteBackSummary): Promise<boolean>
   ]
   return confirmDeed({
     title: '确认身份匹配',
-    message: lines.join('\n'),
+    message: h('p', { class: 'wide-message' }, lines.join('\n')),
     deed: '确认并继续',
     cancel: '先不继续',
   })
