@@ -28,3 +28,9 @@ for (const [what, value] of cases)
 test('a long list of rows travels in less than half of its JSON', () => {
   assert.ok(toWire(rows).length < JSON.stringify(rows).length / 2)
 })
+
+test('a forged mark changes no prototype', () => {
+  const forged = { value: {}, marks: [[['__proto__', 'isAdmin'], 'number', '1']] }
+  assert.throws(() => fromWire(JSON.stringify(forged)), /已损坏/)
+  assert.ok(!('isAdmin' in {}))
+})

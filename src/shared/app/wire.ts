@@ -31,6 +31,8 @@ export function fromWire(text: string): unknown {
     for (const step of path) {
       parent = parent[key] as typeof parent
       key = step
+      // A request is read before its sender is known: no path may lead into a prototype.
+      if (!Object.hasOwn(parent, key)) throw new Error('收到的内容已损坏，无法读取')
     }
     parent[key] = revive[kind](content as never)
   }
