@@ -12,6 +12,7 @@ import {
   saveWorkbook,
   workbookExtensionOf,
 } from '../../src/main/workbooks/index.ts'
+import { toWire } from '../../src/shared/app/wire.ts'
 import { payrollPeriodKey } from '../../src/shared/periods.ts'
 import {
   assessmentRequest,
@@ -88,7 +89,8 @@ async function exportRatio() {
     for (const { file, sheets } of books)
       saveWorkbook(file, await buildWorkbook(sheets, workbookExtensionOf(file)))
   }
-  return ratioOf(exportAgain, writeBare, 3)
+  // Packing the answer counts here: the table's time begins when the answer has arrived.
+  return ratioOf(async () => toWire(await exportAgain()), writeBare, 3)
 }
 
 /** From the arrival of the export's answer to the first row on the screen. */
