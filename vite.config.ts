@@ -21,8 +21,8 @@ export default defineConfig({
           groups: [
             // With its dependencies it would take in the whole library of controls.
             { name: 'start', tags: ['$initial'], includeDependenciesRecursively: false },
-            // All the rest is read while the user types: no page waits for files of its own. Only
-            // the voucher merge's script, which is large and seldom used, stays apart.
+            // All the rest is read once, before the frame shows: no page waits for files of its own.
+            // Only the voucher merge's script, which is large and seldom used, stays apart.
             { name: 'pages', test: (id) => !id.includes('voucher-merge/main.ts') },
           ],
         },

@@ -127,6 +127,12 @@ test('the window tells what became of a dropped workbook', async () => {
   await notices.waitFor()
 })
 
+test('pages that cannot be read are told of, also when the login is remembered', async () => {
+  await app.page.route('**/assets/pages-*.js', (route) => route.fulfill({ status: 404 }))
+  await app.page.reload()
+  await see('程序的页面文件无法读取，请关闭程序后重新打开')
+})
+
 test('a remembered login lasts until it is logged out', async () => {
   await app.restart()
   await tabs().first().waitFor()

@@ -36,11 +36,19 @@ export const isRestoringSession = ref(true)
 
 /** Takes up a login that the core remembers from last time. */
 export async function restoreSession(): Promise<void> {
-  const remembered = await salaryApi.authGetSession().catch(() => LOGGED_OUT)
+  const asking = salaryApi.authGetSession().catch(() => LOGGED_OUT)
+  // After a remembered user name a remembered login is likely: the pages are read at once then.
+  // Otherwise the login page goes first.
+  if (!localStorage.getItem(USERNAME_KEY)) await asking
+  const loading = loadControls().then(
+    () => true,
+    (error) => showError(error, '页面加载失败'),
+  )
+  const remembered = await asking
   if (!remembered.authenticated) isRestoringSession.value = false
-  await loadControls()
+  const isLoaded = await loading
   isRestoringSession.value = false
-  if (!remembered.authenticated || session.value.authenticated) return
+  if (!isLoaded || !remembered.authenticated || session.value.authenticated) return
   session.value = remembered
   await afterLogin()
 }
