@@ -26,11 +26,13 @@ test('dropped workbooks come in once, whatever happens meanwhile', async () => {
   mkdirSync(join(folder, '旧文件'))
   writeFileSync(join(folder, '旧文件', '旧.xlsx'), resume('旧'))
 
+  // It grows for much longer than a file needs to count as settled, in steps that a crowded
+  // machine does not stretch that far.
   const slow = resume('慢')
-  const pieceSize = Math.ceil(slow.length / 6)
+  const pieceSize = Math.ceil(slow.length / 20)
   for (let start = 0; start < slow.length; start += pieceSize) {
     appendFileSync(join(folder, '慢.xlsx'), slow.subarray(start, start + pieceSize))
-    await wait(700)
+    await wait(200)
   }
   for (const name of ['甲', '乙']) writeFileSync(join(folder, `${name}.xlsx`), resume(name))
   await eventually(() => moved('慢.xlsx'))
