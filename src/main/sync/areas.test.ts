@@ -22,6 +22,7 @@ import {
   sync,
   syncUntilStill,
 } from '../../../tests/support/two-pcs.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
 
 const [travel, cloud] = await Promise.all([startTravelService(), startCaptureCloud()])
 const env = { ...PAYDAY_PC.env, ...travel.env, ...cloud.env }
@@ -85,6 +86,22 @@ test('a month that was emptied before anybody knew of its rival gives way only w
   assert.equal((await ledgerOf(q, '2024-12')).rows.length, 0)
   assert.deepEqual((await sync(q)).warnings, [])
   assert.equal((await ledgerOf(q, '2024-12')).rows.length, 2)
+})
+
+test('an automatic run neither lets an emptied month give way nor counts as the first asking', async () => {
+  for (const pc of [p, q]) await saveLedger(pc, '2024-11')
+  await emptyLedger(q, '2024-11')
+  await sync(p)
+  await q.request('sync:set-auto-settings', { enabled: true })
+  await q.restart()
+  const told = await eventually(() =>
+    q.events.find(({ event }) => event === 'unified-sync:auto-result'),
+  )
+  assert.match(JSON.stringify(told.payload), /本机清空了2024年11月的校聘工资/)
+  await q.login()
+  await q.request('sync:set-auto-settings', { enabled: false })
+  assert.match((await sync(q)).warnings[0], /本机清空了2024年11月的校聘工资/)
+  assert.equal((await ledgerOf(q, '2024-11')).rows.length, 0)
 })
 
 test('a school-hired month is closed from the other PC’s package, and that close can prevail', async () => {
