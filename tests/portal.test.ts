@@ -133,11 +133,15 @@ test('the salary tables are filled from the exports, but never from a part of th
     answer: 502,
     when: ({ body }) => body.saltypeid === '2' && body.salbatch_id === '2',
   })
+  portal.misbehave('loadSalaryCollection', {
+    answer: 500,
+    when: ({ body }) => body.saltype_id === '1',
+  })
   await button('工资数据').click()
   await button('更多操作').click()
   await app.page.getByRole('menuitem', { name: '从一体化重新初始化' }).click()
   await see('已初始化工资数据：导入 3 行（在职工资 1 行；退休工资 1 行；其他工资 1 行）')
-  await see(/一体化没有给出 002事业 批次002 的工资，已按无数据跳过/)
+  await see(/一体化没有给出 002事业 批次002、001行政 各批次 的工资，已按无数据跳过/)
   await app.page.getByText(school.people[0].name).waitFor()
   assert.match(await app.log(), /\[salary-export\] 💾 2 个文件待入库/)
 })

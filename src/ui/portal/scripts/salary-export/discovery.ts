@@ -88,25 +88,32 @@ export async function readBatches(menuid: string, agency: Agency): Promise<Agenc
   return { ...agency, batches }
 }
 
-/** The portal has no list of them: a type is in use when some batch has columns for it. */
+/**
+ * The portal has no list of them: a type is in use when some batch has columns for it. One that
+ * was answered with an error status is doubtful, unless every unused type is answered that way.
+ */
 export async function probeSalaryTypes(menuid: string, agencies: readonly AgencyBatches[]) {
-  async function isInUse(type: SalaryType) {
+  async function probe(type: SalaryType) {
+    let refusal = ''
     for (const agency of agencies)
       for (const batch of agency.batches) {
-        const { itemIds } = await readColumns(menuid, agency, type, batch)
+        const { itemIds, reason } = await readColumns(menuid, agency, type, batch)
         await sleep(80)
-        if (itemIds.length) return true
+        if (itemIds.length) return { type, isInUse: true, reason: '' }
+        refusal = reason ?? refusal
       }
-    return false
+    return { type, isInUse: false, reason: refusal }
   }
 
-  const types: SalaryType[] = []
-  for (const type of CANDIDATE_TYPES) if (await isInUse(type)) types.push(type)
+  const probes = []
+  for (const type of CANDIDATE_TYPES) probes.push(await probe(type))
+  const types = probes.filter(({ isInUse }) => isInUse).map(({ type }) => type)
   if (!types.length)
     throw new Error(
       '未能自动发现可导出的工资类别，请确认当前账号已进入工资模块且该单位有工资类别配置',
     )
-  return types
+  const refused = probes.filter(({ reason }) => reason)
+  return { types, doubtful: types.length + refused.length < probes.length ? refused : [] }
 }
 
 export async function readColumns(

@@ -72,11 +72,16 @@ export default async function runSalaryExport(
       agencies.push(await readBatches(menuid, agency))
 
     if (!saltypes.length) reporter.status('🔍 自动探测工资类别...')
-    const types = saltypes.length
-      ? saltypes.filter(({ saltype_id, saltype_name }) => saltype_id && saltype_name)
+    const given = saltypes.filter(({ saltype_id, saltype_name }) => saltype_id && saltype_name)
+    const { types, doubtful } = saltypes.length
+      ? { types: given, doubtful: [] }
       : await probeSalaryTypes(menuid, agencies)
 
     const exported = await exportAll(menuid, month, agencies, types, reporter)
+    for (const { type, reason } of doubtful) {
+      const labels = { agency: '-', saltype: type.saltype_name, salbatch: '各批次' }
+      exported.skipped.push({ ...labels, reason, isDoubtful: true })
+    }
     reporter.status(`💾 ${exported.files.length} 个文件待入库...`)
     return { ok: true, ...exported }
   } catch (error) {
