@@ -72,6 +72,14 @@ export const PUSH_TARGET_NAMES: Record<PushTarget, string> = {
   voucher: '凭证',
 }
 
+export const PUSH_STATUS_NAMES: Record<PortalPushStatus, string> = {
+  'not-pushed': '未推送',
+  queued: '推送中',
+  success: '已推送',
+  failed: '推送失败',
+  'needs-repush': '需重推',
+}
+
 function pushStatusKey({ runId = 0, pushTarget }: PortalPushItem): string | undefined {
   return runId > 0 && pushTarget ? `${runId}:${pushTarget}` : undefined
 }

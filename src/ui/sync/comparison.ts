@@ -7,7 +7,14 @@ import type { SyncConflictView } from '../../shared/sync/conflicts.ts'
 import { toTrimmedText } from '../../shared/text.ts'
 import { TRAVEL_FEE_LABELS } from '../../shared/travel-mobile/registration.ts'
 import { localTime } from '../kit/index.ts'
-import { columnLabel, hasLabel, membersOf, tableLabel, valueText } from './stored-words.ts'
+import {
+  columnLabel,
+  hasLabel,
+  internalLabel,
+  membersOf,
+  tableLabel,
+  valueText,
+} from './stored-words.ts'
 
 export interface ComparisonRow {
   key: string
@@ -90,9 +97,21 @@ export function buildRecordCompareRows(
       ]),
     ),
   )
-  return compare(ours, theirs).filter(
-    ({ key, different, local }) => different || (local !== NOTHING && hasLabel(key)),
-  )
+  return compare(ours, theirs)
+    .filter(({ key, different, local }) => different || (local !== NOTHING && hasLabel(key)))
+    .map(withoutInternals)
+}
+
+function withoutInternals(row: ComparisonRow): ComparisonRow {
+  const label = internalLabel(row.key)
+  if (!label) return row
+  const shown = (text: string, words: string) => (text === NOTHING ? text : words)
+  return {
+    ...row,
+    label,
+    local: shown(row.local, '本机的一份'),
+    peer: shown(row.peer, '对端的一份'),
+  }
 }
 
 function monthSummary(rowCount: number): string {

@@ -31,6 +31,9 @@ test('a PC closed by half a first sync is paired in the dialog and then shows th
   await p.sql(`
     INSERT INTO history_salary_periods (unit_key, year, month, row_count, salary_categories)
     VALUES ('440101', 2025, 2, 1, '[]')`)
+  await p.sql(
+    `INSERT INTO monthly_payroll_runs (year, month, unit_full_name) VALUES (2025, 3, '澄阜县实验小学')`,
+  )
   await p.request('sync:set-auto-settings', { enabled: false })
   const ferry = join(p.root, 'ferry')
   await q.queueDialogs(await createFirstSyncFile(p), ferry)
@@ -57,13 +60,18 @@ test('a PC closed by half a first sync is paired in the dialog and then shows th
   assert.equal((await q.request('sync:get-auto-settings')).enabled, false)
 })
 
-test('conflicts of a record, a setting, a registration and a month are compared and decided', async () => {
+test('conflicts of a record, a setting, a registration, a run and a month are compared and decided', async () => {
   for (const [pc, amount] of [
     [p, 1200],
     [q, 90],
   ] as const) {
     await pc.sql('UPDATE 在职工资 SET 交通费 = ?', amount)
     await pc.request('monthly-payroll:settings:set', { remoteTownshipAllowance: amount })
+    await pc.sql(
+      'UPDATE monthly_payroll_runs SET salary_push_status = ?, report_fingerprint = ?',
+      pc === p ? 'success' : 'failed',
+      `digest-${amount}`,
+    )
     const edit = { ...REGISTRATION, total_amount: amount }
     await pc.sql('UPDATE travel_application_edit SET edited_json = ?', JSON.stringify(edit))
     await pc.sql(
@@ -88,6 +96,7 @@ test('conflicts of a record, a setting, a registration and a month are compared 
     ['在职工资', '.details', /^王文华：.*对端内容\s*交通费\s*90\.00\s*1200\.00/s],
     ['系统设置', '.different >> nth=0', /边远乡镇补贴标准\s*90\.00\s*1200\.00/],
     ['差旅登记', '.details', /对端内容\s*总金额\s*90\.00\s*1200\.00/],
+    ['工资报账记录', '.details', /报表校验码\s*本机的一份.*工资推送\s*推送失败\s*已推送/s],
     ['2025年2月历史工资', '.details', /实发合计：本机 90.00；对端 1200.00。/],
   ] as const
   for (const [title, place, shown] of cases) {

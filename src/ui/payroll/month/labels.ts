@@ -1,4 +1,5 @@
 import type { ReviewStatus } from '../../../shared/payroll/report.ts'
+import { PUSH_STATUS_NAMES } from '../../../shared/portal/push-items.ts'
 
 /** What a tag says, and its colour. */
 export interface Tag {
@@ -7,10 +8,10 @@ export interface Tag {
 }
 
 const PUSH_TAGS: Record<string, Tag> = {
-  queued: { label: '推送中', type: 'warning' },
-  success: { label: '已推送', type: 'success' },
-  failed: { label: '推送失败', type: 'danger' },
-  'needs-repush': { label: '需重推', type: 'warning' },
+  queued: { label: PUSH_STATUS_NAMES.queued, type: 'warning' },
+  success: { label: PUSH_STATUS_NAMES.success, type: 'success' },
+  failed: { label: PUSH_STATUS_NAMES.failed, type: 'danger' },
+  'needs-repush': { label: PUSH_STATUS_NAMES['needs-repush'], type: 'warning' },
 }
 
 const REVIEW_TAGS: Record<string, Tag> = {
@@ -26,7 +27,7 @@ export function dataSourceTag(mode: string | undefined): Tag {
 }
 
 export function pushTag(status: string | undefined): Tag {
-  return PUSH_TAGS[status ?? ''] ?? { label: '未推送', type: 'info' }
+  return PUSH_TAGS[status ?? ''] ?? { label: PUSH_STATUS_NAMES['not-pushed'], type: 'info' }
 }
 
 export function reviewTag(status: ReviewStatus | undefined): Tag {
