@@ -22,6 +22,7 @@ import {
   routeFeatureInputFile,
 } from './sources.ts'
 import { getImportWatcherStatus } from './status.ts'
+import { watchImportFolder } from './watcher.ts'
 
 const business = await openBusiness()
 const { db } = business
@@ -268,4 +269,11 @@ test('the fullest funding table gives the amounts of the own unit', async () => 
   await mkdir(importedFolder(), { recursive: true })
   const archived = await readPersonnelFundingTableFromFolder(importFolderPath())
   assert.match(archived.filePath ?? '', /已导入.全_人员经费_\d+\.xlsx$/)
+})
+
+// Last, for the watch stays on.
+test('a file dropped just as the watch sets out does not wait for the next start', async () => {
+  await watchImportFolder()
+  writeFileSync(importFolderPath('简历.xlsx'), workbookBytes({ Sheet1: RESUME }))
+  await eventually(() => count('职级简历'))
 })

@@ -3,7 +3,12 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { FSWatcher } from 'chokidar'
 import { messageOf } from '../../shared/text.ts'
 import { guardDevIsolatedPath, refuseInDevIsolation } from '../app/development/index.ts'
-import { importedFolder, importFailedFolder, importFolderPath } from '../app/instance/index.ts'
+import {
+  importedFolder,
+  importFailedFolder,
+  importFolderPath,
+  watchForDroppedFiles,
+} from '../app/instance/index.ts'
 import { trackRunningOperation } from '../app/requests/index.ts'
 import { describeFile, isWatchedImportFile, listWatchFolderWorkbooks, pathKey } from './files.ts'
 import { forgetReceiptsOfMovedFiles } from './moves.ts'
@@ -45,19 +50,14 @@ export async function watchImportFolder() {
   refuseInDevIsolation('自动导入监听')
   await ensureImportWatchFolders()
   await forgetReceiptsOfMovedFiles()
-  const { watch } = await import('chokidar')
   await watcher?.close()
   watchedFolder = await identifyFolder()
-  watcher = watch(importFolderPath(), {
-    depth: 0,
-    ignoreInitial: true,
-    ignored: [importedFolder(), importFailedFolder()],
-    // Otherwise a file that at once takes the place of one moved away counts as no new file.
-    atomic: false,
-    awaitWriteFinish: { stabilityThreshold: SETTLED_AFTER_MS, pollInterval: SETTLE_CHECK_MS },
+  watcher = await watchForDroppedFiles({
+    settledAfterMs: SETTLED_AFTER_MS,
+    checkEveryMs: SETTLE_CHECK_MS,
+    onFile: enqueueWatchedImportFile,
+    onError: (error) => console.error('[import-watcher] 监听数据导入文件夹出错', error),
   })
-    .on('add', enqueueWatchedImportFile)
-    .on('error', (error) => console.error('[import-watcher] 监听数据导入文件夹出错', error))
 
   clearInterval(retryTimer)
   retryTimer = setInterval(tryAgain, RETRY_MS)

@@ -4,7 +4,12 @@ import path from 'node:path'
 import { INVOICE_FILE_EXTENSIONS } from '../../shared/invoices/files.ts'
 import type { InvoiceFileDetectedEvent, WatchedInvoiceFile } from '../../shared/invoices/intake.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
-import { getWatchDir, importedFolder, importFailedFolder } from '../app/instance/index.ts'
+import {
+  getWatchDir,
+  importedFolder,
+  importFailedFolder,
+  watchForDroppedFiles,
+} from '../app/instance/index.ts'
 import { mainWindow } from '../app/window/index.ts'
 import { outsideAnyRequest } from './background.ts'
 import { routeWatchedWorkbook } from './register/route.ts'
@@ -32,17 +37,12 @@ export async function scanWatchDir(): Promise<WatchedInvoiceFile[]> {
 
 async function watchFolder() {
   ensureWatchDirFolders()
-  const { watch } = await import('chokidar')
-  const watcher = watch(getWatchDir(), {
-    depth: 0,
-    ignoreInitial: true,
-    ignored: [importedFolder(), importFailedFolder()],
-    // Otherwise a file that at once takes the place of one moved away counts as no new file.
-    atomic: false,
-    awaitWriteFinish: { stabilityThreshold: 1000, pollInterval: 200 },
+  await watchForDroppedFiles({
+    settledAfterMs: 1000,
+    checkEveryMs: 200,
+    onFile: (filePath) => takeNewFile(describe(filePath)),
+    onError: logFailure,
   })
-  watcher.on('add', (filePath) => takeNewFile(describe(filePath))).on('error', logFailure)
-  await new Promise<void>((resolve) => watcher.once('ready', resolve))
 }
 
 function takeNewFile(file: InvoiceFileDetectedEvent) {

@@ -25,3 +25,4 @@ export {
 export { appInstance } from './instance.ts'
 export { probeBusinessRoot } from './probe.ts'
 export { ensureDesktopShortcuts } from './shortcuts.ts'
+export { watchForDroppedFiles } from './watch.ts'
