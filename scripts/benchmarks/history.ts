@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict'
 import { transact } from '../../src/main/app/database/index.ts'
 import { queryHistorySalaryRecordPage } from '../../src/main/payroll/history/query.ts'
-import type { HistorySalaryQuery } from '../../src/shared/payroll/history.ts'
+import type { HistorySalaryQuery } from '../../src/shared/payroll/history/history.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 import { storeSealedMonths } from '../../tests/support/history.ts'
 import { inventSchool } from '../../tests/support/school.ts'

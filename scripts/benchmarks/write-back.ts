@@ -9,7 +9,7 @@ import {
   SalaryDifferencePreviewError,
   sourceFilesFingerprint,
 } from '../../src/main/payroll/write-back/index.ts'
-import { workbookDeductionTotalsByIdCard } from '../../src/shared/payroll/write-back-plan.ts'
+import { workbookDeductionTotalsByIdCard } from '../../src/shared/payroll/write-back/write-back-plan.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../src/shared/worksheets/salary.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 import { inventSchool, storeSchool } from '../../tests/support/school.ts'

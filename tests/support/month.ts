@@ -1,15 +1,15 @@
 /** Takes the invented school through its month by requests, as the month page does. */
 
 import assert from 'node:assert/strict'
-import type { DataSourceMode, MonthlyPayrollInput } from '../../src/shared/payroll/input.ts'
+import type { DataSourceMode, MonthlyPayrollInput } from '../../src/shared/payroll/month/input.ts'
 import {
   GENERATE_WORKFLOW_KEY,
   type MonthCloseResult,
   type MonthlyPayrollWorkflowResult,
   PREPROCESS_WORKFLOW_KEY,
-} from '../../src/shared/payroll/month.ts'
-import type { PayrollReportSnapshot } from '../../src/shared/payroll/report.ts'
-import type { MonthlyPayrollRunListItem } from '../../src/shared/payroll/runs.ts'
+} from '../../src/shared/payroll/month/month.ts'
+import type { PayrollReportSnapshot } from '../../src/shared/payroll/outputs/report.ts'
+import type { MonthlyPayrollRunListItem } from '../../src/shared/payroll/runs/runs.ts'
 import type { TestCore } from './core.ts'
 import { inventSchool, type School } from './school.ts'
 import { writeSourceFiles } from './source-files.ts'

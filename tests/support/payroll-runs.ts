@@ -5,15 +5,15 @@ import {
   addBackpayAmount,
   buildBackpaySheet,
   newBackpayRow,
-} from '../../src/shared/payroll/backpay.ts'
-import { buildInsurancePaymentSheet } from '../../src/shared/payroll/insurance-payments.ts'
+} from '../../src/shared/payroll/outputs/backpay.ts'
+import { buildInsurancePaymentSheet } from '../../src/shared/payroll/outputs/insurance-payments.ts'
 import type {
   InsuranceFinalResult,
   PayrollReportSnapshot,
   ReportRow,
-} from '../../src/shared/payroll/report.ts'
-import type { VoucherSheetInput } from '../../src/shared/payroll/voucher-figures.ts'
-import { buildVoucherSheet } from '../../src/shared/payroll/voucher-sheet.ts'
+} from '../../src/shared/payroll/outputs/report.ts'
+import type { VoucherSheetInput } from '../../src/shared/payroll/outputs/voucher-figures.ts'
+import { buildVoucherSheet } from '../../src/shared/payroll/outputs/voucher-sheet.ts'
 import { inventIdCard, SCHOOL_UNIT } from './school.ts'
 
 export function sampleFigures(): VoucherSheetInput {

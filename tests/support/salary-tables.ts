@@ -1,8 +1,8 @@
 /** Salary tables made of a few rows, for the rules that need no database. */
 
 import { readFileSync } from 'node:fs'
-import type { SalaryRow, SalaryTable } from '../../src/shared/payroll/salary-people.ts'
-import type { SalaryWorkbookPerson } from '../../src/shared/payroll/sources.ts'
+import type { SalaryWorkbookPerson } from '../../src/shared/payroll/sources/sources.ts'
+import type { SalaryRow, SalaryTable } from '../../src/shared/payroll/tables/salary-people.ts'
 import type { WorksheetDefinition } from '../../src/shared/worksheets/worksheets.ts'
 import { inventIdCard } from './school.ts'
 

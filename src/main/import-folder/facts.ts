@@ -8,8 +8,8 @@ import {
   TAX_AMOUNT_HEADERS,
   TAX_PERIOD_HEADERS,
   TAX_PERSON_HEADERS,
-} from '../../shared/payroll/source-headers.ts'
-import { ACTIVE_SHEET_NAME } from '../../shared/payroll/sources.ts'
+} from '../../shared/payroll/sources/source-headers.ts'
+import { ACTIVE_SHEET_NAME } from '../../shared/payroll/sources/sources.ts'
 import { messageOf, normalizeHeaderText } from '../../shared/text.ts'
 import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../workbooks/index.ts'
 import { describeFile, pathKey } from './files.ts'

@@ -1,10 +1,10 @@
-import type { MonthlyPayrollWorkflowInput } from '../../shared/payroll/input.ts'
+import type { MonthlyPayrollWorkflowInput } from '../../shared/payroll/month/input.ts'
 import {
   GENERATE_WORKFLOW_KEY,
   GENERATE_WORKFLOW_NAME,
   PREPROCESS_WORKFLOW_KEY,
   PREPROCESS_WORKFLOW_NAME,
-} from '../../shared/payroll/month.ts'
+} from '../../shared/payroll/month/month.ts'
 import {
   runMonthlyPayrollGenerateWorkflow,
   runMonthlyPayrollPreprocess,

@@ -25,7 +25,7 @@ import {
   sync,
   syncStatus,
 } from '../../../tests/support/two-pcs.ts'
-import type { MonthlyPayrollInput } from '../../shared/payroll/input.ts'
+import type { MonthlyPayrollInput } from '../../shared/payroll/month/input.ts'
 import { historyMonthSyncUid } from './history/states.ts'
 
 const [p, q] = await Promise.all([1, 2].map(() => startTestCore(PAYDAY_PC)))

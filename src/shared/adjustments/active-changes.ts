@@ -2,7 +2,7 @@
 
 import { normalizeCodeKey } from '../identity.ts'
 import { parseNumberLoose, roundMoney } from '../money.ts'
-import { batchCodeOfRow, type SalaryRow } from '../payroll/salary-people.ts'
+import { batchCodeOfRow, type SalaryRow } from '../payroll/tables/salary-people.ts'
 import { toTrimmedText } from '../text.ts'
 import { computeSalaryTotals } from '../worksheets/salary.ts'
 

@@ -3,9 +3,9 @@
 import { normalizeIdCardKey } from '../identity.ts'
 import { sameCents } from '../money.ts'
 import { readNumber } from '../numbers.ts'
-import type { HistorySalaryRecordInput } from '../payroll/history.ts'
-import { historyRowsOfTable } from '../payroll/history-rows.ts'
-import type { SalaryRow } from '../payroll/salary-people.ts'
+import type { HistorySalaryRecordInput } from '../payroll/history/history.ts'
+import { historyRowsOfTable } from '../payroll/tables/history-rows.ts'
+import type { SalaryRow } from '../payroll/tables/salary-people.ts'
 import { toTrimmedText } from '../text.ts'
 
 export const RETIRED_CATEGORIES = [

@@ -1,6 +1,11 @@
 /** What the pages hand to the portal page to be pushed. */
 
-import type { BackpayRowKey, PortalPushStatus, PushFileKind, PushTarget } from '../payroll/push.ts'
+import type {
+  BackpayRowKey,
+  PortalPushStatus,
+  PushFileKind,
+  PushTarget,
+} from '../payroll/runs/push.ts'
 import type { DirectPayPushPackage, PortalPayRecord } from '../reimbursement/portal-records.ts'
 
 /** One step that the portal page runs; what else it carries depends on its kind. */

@@ -27,7 +27,7 @@ import type {
   TownshipCheckPreview,
 } from '../adjustments/corrections/township-check.ts'
 import type { ExcelFileChoice, ExcelFileRequest } from '../adjustments/files.ts'
-import type { InsuranceFinalResult } from '../payroll/report.ts'
+import type { InsuranceFinalResult } from '../payroll/outputs/report.ts'
 import { request } from './request.ts'
 
 export const adjustmentsRequests = {

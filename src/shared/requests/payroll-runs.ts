@@ -1,15 +1,15 @@
-import type { MonthCloseResult } from '../payroll/month.ts'
+import type { MonthCloseResult } from '../payroll/month/month.ts'
+import type { PayrollReportSnapshot } from '../payroll/outputs/report.ts'
 import type {
   PortalPushStatus,
   PushFileResult,
   PushPreconditionResult,
   PushTarget,
   SalaryReviewStatus,
-} from '../payroll/push.ts'
-import type { PreparedSalaryPush } from '../payroll/push-files.ts'
-import type { PayrollReportSnapshot } from '../payroll/report.ts'
-import type { RunImportFiles } from '../payroll/run-files.ts'
-import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../payroll/runs.ts'
+} from '../payroll/runs/push.ts'
+import type { PreparedSalaryPush } from '../payroll/runs/push-files.ts'
+import type { RunImportFiles } from '../payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../payroll/runs/runs.ts'
 import type { Period } from '../periods.ts'
 import { request } from './request.ts'
 

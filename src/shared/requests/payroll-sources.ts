@@ -4,10 +4,13 @@ import type {
   HistorySalaryQuery,
   HistorySalaryRecordPage,
   HistorySyncResult,
-} from '../payroll/history.ts'
-import type { MonthlyPayrollWorkflowInput } from '../payroll/input.ts'
-import type { PerformancePayrollRequest, PerformancePayrollResult } from '../payroll/performance.ts'
-import type { SourceFileVersion, SourcePeriodInspection } from '../payroll/sources.ts'
+} from '../payroll/history/history.ts'
+import type {
+  PerformancePayrollRequest,
+  PerformancePayrollResult,
+} from '../payroll/history/performance.ts'
+import type { MonthlyPayrollWorkflowInput } from '../payroll/month/input.ts'
+import type { SourceFileVersion, SourcePeriodInspection } from '../payroll/sources/sources.ts'
 import type { Period } from '../periods.ts'
 import { request } from './request.ts'
 

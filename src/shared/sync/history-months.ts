@@ -1,7 +1,7 @@
 /** A month of the salary history is right only as a whole, so it travels and is decided as a whole. */
 
 import { distinct } from '../lists.ts'
-import { SCHOOL_HIRE_CLOSE_BATCH_PREFIX } from '../payroll/school-hire-closes.ts'
+import { SCHOOL_HIRE_CLOSE_BATCH_PREFIX } from '../payroll/history/school-hire-closes.ts'
 import { syncCanonicalJson } from './canonical-json.ts'
 import type { StoredValues } from './changes.ts'
 

@@ -1,7 +1,7 @@
 /** The full record of a version, in five sheets. */
 
 import { roundCents } from '../money.ts'
-import type { ReportCell } from '../payroll/report.ts'
+import type { ReportCell } from '../payroll/outputs/report.ts'
 import {
   amountOf,
   COVERAGE_LABELS,

@@ -1,6 +1,6 @@
 /** What is made of a saved version of the ledger. Months are YYYY-MM. */
 
-import type { SchoolHireVoucherSheets } from '../payroll/school-hire-sheets.ts'
+import type { SchoolHireVoucherSheets } from '../payroll/outputs/school-hire-sheets.ts'
 import type { PrintableSheet } from '../print/jobs.ts'
 import type { Paper } from '../print/kinds.ts'
 import type { ReportPrintProfile } from '../print/profiles.ts'

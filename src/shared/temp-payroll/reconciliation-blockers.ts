@@ -1,13 +1,13 @@
 /** Why a month's insurance does not add up, in the user's words. */
 
-import type { SocialDeclarationRow } from '../payroll/declaration.ts'
+import type { SocialDeclarationRow } from '../payroll/split/declaration.ts'
 import {
   type CohortAllocation,
   type CohortGroup,
   type CohortItem,
   type CohortSide,
   sidesOf,
-} from '../payroll/declaration-cohorts.ts'
+} from '../payroll/split/declaration-cohorts.ts'
 import { PAYER_SIDE_LABELS, type PayerSide } from './insurance-kinds.ts'
 import type { LargeMedicalDerivation } from './reconciliation.ts'
 

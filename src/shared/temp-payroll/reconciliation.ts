@@ -2,6 +2,7 @@
 
 import { distinct } from '../lists.ts'
 import { roundCents } from '../money.ts'
+import type { ParsedTaxFile } from '../payroll/sources/sources.ts'
 import {
   aggregateSocialItems,
   type ClassifiedSocialRow,
@@ -9,14 +10,13 @@ import {
   type SocialDeclarationRow,
   type SocialItemAggregates,
   type SocialRowFailure,
-} from '../payroll/declaration.ts'
+} from '../payroll/split/declaration.ts'
 import {
   allocateSocialItemsToCohorts,
   type CohortAllocation,
   isSocialSplitFullyMatched,
-} from '../payroll/declaration-cohorts.ts'
-import type { InsuranceBasis } from '../payroll/insurance-basis.ts'
-import type { ParsedTaxFile } from '../payroll/sources.ts'
+} from '../payroll/split/declaration-cohorts.ts'
+import type { InsuranceBasis } from '../payroll/split/insurance-basis.ts'
 import {
   type AmountsByKind,
   PAYER_SIDE_LABELS,

@@ -1,5 +1,5 @@
 import { columnLetter } from '../columns.ts'
-import type { ReportRow } from '../payroll/report.ts'
+import type { ReportRow } from '../payroll/outputs/report.ts'
 import type { PrintableSheet } from '../print/jobs.ts'
 import type { TemporaryAmountSource } from './row.ts'
 

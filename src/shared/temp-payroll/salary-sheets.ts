@@ -3,14 +3,14 @@
 import { amountInWords } from '../amount-in-words.ts'
 import type { UnitSettings } from '../app/settings.ts'
 import { roundCents, sumMoney } from '../money.ts'
-import type { ReportSheet } from '../payroll/report.ts'
-import { SCHOOL_HIRE_VOUCHER_NUMBER } from '../payroll/school-hire-sheets.ts'
+import type { ReportSheet } from '../payroll/outputs/report.ts'
+import { SCHOOL_HIRE_VOUCHER_NUMBER } from '../payroll/outputs/school-hire-sheets.ts'
 import {
   VOUCHER_IMPORT_COLUMNS,
   type VoucherLine,
   voucherLineToRow,
-} from '../payroll/voucher-line.ts'
-import { schoolHireBudget } from '../payroll/voucher-sheet.ts'
+} from '../payroll/outputs/voucher-line.ts'
+import { schoolHireBudget } from '../payroll/outputs/voucher-sheet.ts'
 import { isMonthKey, lastDayOf, periodOfKey, sixDigitMonth } from '../periods.ts'
 import { amountOf, TEMPORARY_AMOUNT_FIELDS } from './fields.ts'
 import { columnsFrom, type TemporaryReportSheet } from './report-sheet.ts'

@@ -2,7 +2,7 @@
 
 import { normalizeIdCardKey } from '../identity.ts'
 import { roundMoney } from '../money.ts'
-import type { ParsedTaxFile, TaxFileRow } from '../payroll/sources.ts'
+import type { ParsedTaxFile, TaxFileRow } from '../payroll/sources/sources.ts'
 import type { TemporaryPayrollOutputRequest } from './outputs.ts'
 import { computeTemporaryPayrollRowTotals, type TemporaryPayrollRow } from './row.ts'
 

@@ -21,7 +21,7 @@ import {
 } from '../../../../tests/support/school-hired.ts'
 import { type Cell, workbookBytes } from '../../../../tests/support/workbooks.ts'
 import type { InsuranceAssessmentRequest } from '../../../shared/adjustments/assessment/types.ts'
-import type { InsuranceFinalResult } from '../../../shared/payroll/report.ts'
+import type { InsuranceFinalResult } from '../../../shared/payroll/outputs/report.ts'
 import { insertRow } from '../../app/database/index.ts'
 import { saveMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { readExternalWorkbook } from '../../workbooks/index.ts'

@@ -6,7 +6,7 @@ import type {
   AssessmentContext,
   InsuranceAssessmentRequest,
 } from '../../../shared/adjustments/assessment/types.ts'
-import { TEMPORARY_SALARY_TYPE_ID } from '../../../shared/payroll/history.ts'
+import { TEMPORARY_SALARY_TYPE_ID } from '../../../shared/payroll/history/history.ts'
 import { payrollPeriodKey } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'

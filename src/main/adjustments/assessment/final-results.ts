@@ -5,8 +5,8 @@ import {
   type FinalDeductionItem,
   type FinalDeductionRunRow,
   parseFinalReportSnapshot,
-} from '../../../shared/payroll/final-deductions.ts'
-import type { InsuranceFinalResult } from '../../../shared/payroll/report.ts'
+} from '../../../shared/payroll/outputs/final-deductions.ts'
+import type { InsuranceFinalResult } from '../../../shared/payroll/outputs/report.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'

@@ -1,6 +1,6 @@
 import type { MonthlyPayrollSettings } from '../../../shared/app/settings.ts'
 import { roundMoney } from '../../../shared/money.ts'
-import { normalizeDataSourceMode } from '../../../shared/payroll/input.ts'
+import { normalizeDataSourceMode } from '../../../shared/payroll/month/input.ts'
 import type { Connection } from '../database/index.ts'
 import { readJsonSetting, writeJsonSetting } from './store.ts'
 

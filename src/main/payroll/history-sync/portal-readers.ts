@@ -1,6 +1,6 @@
 import type { SalaryExportType } from '../../../shared/app/settings.ts'
 import { isRecord, recordsIn } from '../../../shared/json.ts'
-import type { HistoryFieldColumn } from '../../../shared/payroll/history.ts'
+import type { HistoryFieldColumn } from '../../../shared/payroll/history/history.ts'
 import {
   firstWholeNumber,
   mergeSalaryTypes,
@@ -11,7 +11,7 @@ import {
   readItemColumns,
   readSalaryTypes,
   readSalaryYears,
-} from '../../../shared/payroll/portal-history.ts'
+} from '../../../shared/payroll/history/portal-history.ts'
 import {
   comparePeriods,
   formatPeriodZh,

@@ -4,12 +4,12 @@ import {
   type HistoryFieldConfig,
   type HistorySalaryRecordInput,
   type HistorySyncResult,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import {
   matchPortalAgencyToUnit,
   type PortalAgency,
-} from '../../../shared/payroll/portal-history.ts'
-import { normalizeIntegratedSalaryRow } from '../../../shared/payroll/portal-history-rows.ts'
+} from '../../../shared/payroll/history/portal-history.ts'
+import { normalizeIntegratedSalaryRow } from '../../../shared/payroll/history/portal-history-rows.ts'
 import {
   formatPeriodZh,
   type Period,

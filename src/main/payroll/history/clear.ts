@@ -1,4 +1,4 @@
-import type { HistoryClearResult } from '../../../shared/payroll/history.ts'
+import type { HistoryClearResult } from '../../../shared/payroll/history/history.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
 

@@ -5,7 +5,7 @@ import {
   type HistorySalaryRecordInput,
   type HistorySyncResult,
   historyUnitKey,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { messageOf, normalizeHeaderText } from '../../../shared/text.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'

@@ -1,14 +1,14 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import { computeLocalReconcileFingerprint } from '../../../shared/payroll/fingerprint.ts'
+import { computeLocalReconcileFingerprint } from '../../../shared/payroll/history/fingerprint.ts'
 import {
   type HistoryFieldConfig,
   parseHistoryFieldConfigs,
   TEMPORARY_SALARY_TYPE_ID,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import {
   hasSchoolHireCloses,
   SCHOOL_HIRE_CLOSE_BATCH_PREFIX,
-} from '../../../shared/payroll/school-hire-closes.ts'
+} from '../../../shared/payroll/history/school-hire-closes.ts'
 import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, runInTransaction, updateRow } from '../../app/database/index.ts'
 import { readJsonSetting, writeJsonSetting } from '../../app/settings/index.ts'

@@ -5,8 +5,8 @@ import {
   historyUnitKey,
   parseHistoryFieldConfigs,
   TEMPORARY_SALARY_TYPE_ID,
-} from '../../../shared/payroll/history.ts'
-import { hasSchoolHireCloses } from '../../../shared/payroll/school-hire-closes.ts'
+} from '../../../shared/payroll/history/history.ts'
+import { hasSchoolHireCloses } from '../../../shared/payroll/history/school-hire-closes.ts'
 import { formatPeriodZh, type Period } from '../../../shared/periods.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'

@@ -4,11 +4,11 @@ import {
   type HistorySalaryRecord,
   type HistorySalaryRecordPage,
   parseHistoryFieldConfigs,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import {
   filterHistoryRowsByCategory,
   mergeHistoryColumns,
-} from '../../../shared/payroll/history-categories.ts'
+} from '../../../shared/payroll/history/history-categories.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { findHistoryPeriod, type HistoryPeriodRow, listHistoryPeriodRows } from './periods.ts'

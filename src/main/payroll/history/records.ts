@@ -3,8 +3,8 @@ import {
   type HistoryFieldConfig,
   type HistorySalaryRecord,
   parseHistoryFieldConfigs,
-} from '../../../shared/payroll/history.ts'
-import { findHistoryFieldConfig } from '../../../shared/payroll/history-categories.ts'
+} from '../../../shared/payroll/history/history.ts'
+import { findHistoryFieldConfig } from '../../../shared/payroll/history/history-categories.ts'
 import type { Period } from '../../../shared/periods.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { findHistoryPeriod, type HistoryPeriodRow, VALID_RECORD_SQL } from './periods.ts'

@@ -2,7 +2,7 @@ import { distinct } from '../../../shared/lists.ts'
 import {
   type HistoryFieldConfig,
   TEMPORARY_SALARY_TYPE_ID,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import {
   type CategorisedRecord,
   findHistoryFieldConfig,
@@ -10,8 +10,8 @@ import {
   historyRowSalaryTable,
   historySalaryTableOfCategory,
   mergeHistoryColumns,
-} from '../../../shared/payroll/history-categories.ts'
-import { hasSchoolHireCloses } from '../../../shared/payroll/school-hire-closes.ts'
+} from '../../../shared/payroll/history/history-categories.ts'
+import { hasSchoolHireCloses } from '../../../shared/payroll/history/school-hire-closes.ts'
 import { formatPeriodZh, type Period } from '../../../shared/periods.ts'
 
 interface MonthContent<Entry = CategorisedRecord> {

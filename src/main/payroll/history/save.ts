@@ -4,7 +4,7 @@ import {
   type HistorySalaryRecordInput,
   type HistorySnapshotSource,
   parseHistoryFieldConfigs,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import type { Period } from '../../../shared/periods.ts'
 import {
   type Connection,

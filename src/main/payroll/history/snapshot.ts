@@ -4,7 +4,7 @@ import {
   type HistoryFieldConfig,
   type HistorySalaryRecordInput,
   LOCAL_SALARY_TYPE_IDS,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import { type Period, readExactPeriod, samePeriod } from '../../../shared/periods.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, type Row, readAllRows } from '../../app/database/index.ts'

@@ -5,7 +5,7 @@ import {
   type HistoryFieldConfig,
   type HistorySalaryRecordInput,
   historyIdCard,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import { type Period, readExactPeriod } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import {

@@ -1,12 +1,12 @@
 /** Takes the salary tables into the next month. The close's batch keeps every row as it was. */
 
 import { parseNumberLoose } from '../../../shared/money.ts'
-import type { PeriodAdvance } from '../../../shared/payroll/month.ts'
+import type { PeriodAdvance } from '../../../shared/payroll/month/month.ts'
 import {
   hasField,
   type SalaryRow,
   type SalaryTable,
-} from '../../../shared/payroll/salary-people.ts'
+} from '../../../shared/payroll/tables/salary-people.ts'
 import {
   formatPeriodZh,
   nextPeriod,

@@ -2,13 +2,13 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
-import { archiveFileName } from '../../../shared/payroll/archive-names.ts'
+import { archiveFileName } from '../../../shared/payroll/runs/archive-names.ts'
 import {
   RUN_OUTPUT_FILES,
   type RunOutputFileKind,
   type RunOutputPathMember,
-} from '../../../shared/payroll/run-files.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+} from '../../../shared/payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { renamePatiently, replaceFile, uniqueFilePathInDir } from '../../app/files.ts'

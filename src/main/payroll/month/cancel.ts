@@ -1,6 +1,6 @@
 /** Opens a closed month again, or gives up a close that stopped half-way. */
 
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, transact, updateRow } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'

@@ -14,8 +14,8 @@ import {
 import { sampleFinalDeduction } from '../../../../tests/support/payroll-runs.ts'
 import { inventSchool, SCHOOL_UNIT } from '../../../../tests/support/school.ts'
 import { writeSourceFiles } from '../../../../tests/support/source-files.ts'
-import { SALARY_WRITEBACK_CLASSIFICATION_KIND } from '../../../shared/payroll/insurance-arrears.ts'
-import { findReportSheet } from '../../../shared/payroll/report.ts'
+import { findReportSheet } from '../../../shared/payroll/outputs/report.ts'
+import { SALARY_WRITEBACK_CLASSIFICATION_KIND } from '../../../shared/payroll/tables/insurance-arrears.ts'
 
 const LAST_DAY = { now: '2025-03-31T16:00:00' }
 

@@ -5,9 +5,9 @@
 
 import { mkdirSync } from 'node:fs'
 import { formatLocalDate } from '../../../shared/dates.ts'
-import type { MonthCloseResult, PeriodAdvance } from '../../../shared/payroll/month.ts'
-import { outputPathsOf, RUN_OUTPUT_FILES } from '../../../shared/payroll/run-files.ts'
-import { type MonthlyPayrollRun, RUN_TOTALS } from '../../../shared/payroll/runs.ts'
+import type { MonthCloseResult, PeriodAdvance } from '../../../shared/payroll/month/month.ts'
+import { outputPathsOf, RUN_OUTPUT_FILES } from '../../../shared/payroll/runs/run-files.ts'
+import { type MonthlyPayrollRun, RUN_TOTALS } from '../../../shared/payroll/runs/runs.ts'
 import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import type { TemporaryMonthCloseReceipt } from '../../../shared/temp-payroll/close-receipt.ts'
 import { now } from '../../app/clock.ts'

@@ -17,8 +17,11 @@ import { inventIdCard, inventSchool } from '../../../../tests/support/school.ts'
 import { taxRows } from '../../../../tests/support/source-files.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { sumMoney } from '../../../shared/money.ts'
-import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
-import { findReportSheet, type PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
+import {
+  findReportSheet,
+  type PayrollReportSnapshot,
+} from '../../../shared/payroll/outputs/report.ts'
 
 const core = await startTestCore({ now: SAMPLE_DAY })
 after(() => core.stop())

@@ -5,22 +5,25 @@ import {
   type MonthlyPayrollWorkflowInput,
   normalizeList,
   normalizeMonthlyPayrollInput,
-} from '../../../shared/payroll/input.ts'
+} from '../../../shared/payroll/month/input.ts'
 import {
   GENERATE_WORKFLOW_NAME,
   type MonthlyPayrollWorkflowResult,
   type MonthSources,
-} from '../../../shared/payroll/month.ts'
-import { isReviewPassing, type PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
+} from '../../../shared/payroll/month/month.ts'
+import {
+  isReviewPassing,
+  type PayrollReportSnapshot,
+} from '../../../shared/payroll/outputs/report.ts'
 import {
   outputPathsOf,
   RUN_OUTPUT_FILES,
   type RunOutputMaterial,
   type RunOutputPathMember,
   type RunOutputPaths,
-} from '../../../shared/payroll/run-files.ts'
-import type { RunTotals } from '../../../shared/payroll/runs.ts'
-import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back-summary.ts'
+} from '../../../shared/payroll/runs/run-files.ts'
+import type { RunTotals } from '../../../shared/payroll/runs/runs.ts'
+import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import { formatPeriodZh, type Period } from '../../../shared/periods.ts'
 import {
   workflowFailureResult,

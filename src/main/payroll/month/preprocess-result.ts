@@ -1,36 +1,36 @@
 /** What a finished preprocess tells of the month. Any warning keeps the page from generating. */
 
 import { formatMoneyZh as money, sumMoney } from '../../../shared/money.ts'
-import { checkPersonalInsuranceAgainstSources } from '../../../shared/payroll/insurance-cross-check.ts'
+import { checkPersonalInsuranceAgainstSources } from '../../../shared/payroll/month/insurance-cross-check.ts'
 import {
   type MonthlyPayrollWorkflowResult,
   type MonthSources,
   PREPROCESS_WORKFLOW_NAME,
-} from '../../../shared/payroll/month.ts'
-import { declaredTotal } from '../../../shared/payroll/month-figures.ts'
+} from '../../../shared/payroll/month/month.ts'
+import { declaredTotal } from '../../../shared/payroll/outputs/month-figures.ts'
 import type {
   ParsedSalaryWorkbook,
   ParsedSocialSecurityFile,
   ParsedTaxFile,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
+import { taxScopeWarnings } from '../../../shared/payroll/split/tax-scope.ts'
 import {
   comparisonWarningGroups,
   formatComparisonSummary,
   formatComparisonWarning,
-} from '../../../shared/payroll/table-comparison.ts'
-import { taxScopeWarnings } from '../../../shared/payroll/tax-scope.ts'
+} from '../../../shared/payroll/write-back/table-comparison.ts'
 import type {
   SalaryWriteBackPlan,
   SalaryWriteBackTotals,
-} from '../../../shared/payroll/write-back.ts'
+} from '../../../shared/payroll/write-back/write-back.ts'
 import {
   ACTIVE_SALARY_COMPARE_FIELDS,
   OTHER_SALARY_COMPARE_FIELDS,
-} from '../../../shared/payroll/write-back-plan.ts'
+} from '../../../shared/payroll/write-back/write-back-plan.ts'
 import {
   appliedWriteBackSummary,
   summarizeWriteBackPlan,
-} from '../../../shared/payroll/write-back-summary.ts'
+} from '../../../shared/payroll/write-back/write-back-summary.ts'
 import { workflowSuccessResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'

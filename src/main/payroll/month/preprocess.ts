@@ -2,14 +2,14 @@ import {
   type MonthlyPayrollInput,
   type MonthlyPayrollWorkflowInput,
   normalizeMonthlyPayrollInput,
-} from '../../../shared/payroll/input.ts'
+} from '../../../shared/payroll/month/input.ts'
 import {
   type MonthlyPayrollWorkflowResult,
   PREPROCESS_WORKFLOW_NAME,
-} from '../../../shared/payroll/month.ts'
-import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back.ts'
-import { mergeWriteBackPreviews } from '../../../shared/payroll/write-back-plan.ts'
-import { summarizeWriteBackPlan } from '../../../shared/payroll/write-back-summary.ts'
+} from '../../../shared/payroll/month/month.ts'
+import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back/write-back.ts'
+import { mergeWriteBackPreviews } from '../../../shared/payroll/write-back/write-back-plan.ts'
+import { summarizeWriteBackPlan } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import { formatPeriodZh } from '../../../shared/periods.ts'
 import { workflowSuccessResult } from '../../../shared/worksheets/workflows.ts'
 import { transact } from '../../app/database/index.ts'

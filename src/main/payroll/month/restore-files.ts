@@ -2,9 +2,9 @@
 
 import { existsSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
-import { findArchiveCopies } from '../../../shared/payroll/archive-names.ts'
-import { RUN_OUTPUT_FILES } from '../../../shared/payroll/run-files.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import { findArchiveCopies } from '../../../shared/payroll/runs/archive-names.ts'
+import { RUN_OUTPUT_FILES } from '../../../shared/payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'
 import { writeLog } from '../../app/log/index.ts'

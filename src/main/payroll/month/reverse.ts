@@ -5,7 +5,7 @@ import {
   hasField,
   type SalaryRow,
   type SalaryTable,
-} from '../../../shared/payroll/salary-people.ts'
+} from '../../../shared/payroll/tables/salary-people.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, type Row, updateRow } from '../../app/database/index.ts'
 import { assertTemporaryMonthCloseCanReverse } from '../../temp-payroll/ledger/index.ts'

@@ -1,13 +1,16 @@
 /** The steps with which both workflows begin: read the month's files, and bring the tables in line. */
 
 import { existsSync } from 'node:fs'
-import type { NormalizedMonthlyPayrollInput } from '../../../shared/payroll/input.ts'
-import type { MonthlyPayrollWorkflowResult, MonthSources } from '../../../shared/payroll/month.ts'
-import { applyTaxToParsedSalary } from '../../../shared/payroll/salary-summary.ts'
-import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/source-periods.ts'
-import { taxAmountsByIdCard } from '../../../shared/payroll/sources.ts'
-import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back.ts'
-import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-back-plan.ts'
+import type { NormalizedMonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
+import type {
+  MonthlyPayrollWorkflowResult,
+  MonthSources,
+} from '../../../shared/payroll/month/month.ts'
+import { applyTaxToParsedSalary } from '../../../shared/payroll/month/salary-summary.ts'
+import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/sources/source-periods.ts'
+import { taxAmountsByIdCard } from '../../../shared/payroll/sources/sources.ts'
+import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back/write-back.ts'
+import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-back/write-back-plan.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { workflowFailureResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'

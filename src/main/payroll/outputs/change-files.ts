@@ -7,14 +7,17 @@ import {
 import {
   buildActiveSalaryChangeFiles,
   diffActiveSalaryAgainstHistory,
-} from '../../../shared/payroll/active-changes.ts'
+} from '../../../shared/payroll/outputs/active-changes.ts'
 import {
   type ChangeFileContext,
   type ChangeImportFiles,
   withoutChangeFiles,
-} from '../../../shared/payroll/change-files.ts'
-import { buildRetiredHousingChangeFiles } from '../../../shared/payroll/retired-changes.ts'
-import { groupCurrentRowsByPerson, type SalaryRow } from '../../../shared/payroll/salary-people.ts'
+} from '../../../shared/payroll/outputs/change-files.ts'
+import { buildRetiredHousingChangeFiles } from '../../../shared/payroll/outputs/retired-changes.ts'
+import {
+  groupCurrentRowsByPerson,
+  type SalaryRow,
+} from '../../../shared/payroll/tables/salary-people.ts'
 import { previousPayrollPeriod } from '../../../shared/periods.ts'
 import { salaryImportHeaders } from '../runs/index.ts'
 import { loadHistoryActiveSalary, loadHistoryRetiredHousing } from '../tables/index.ts'

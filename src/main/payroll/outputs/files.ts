@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
-import type { ImportWorkbookSheet } from '../../../shared/payroll/report.ts'
+import type { ImportWorkbookSheet } from '../../../shared/payroll/outputs/report.ts'
 import { firstFreePath } from '../../app/files.ts'
 import { buildWorkbook, saveWorkbook, workbookExtensionOf } from '../../workbooks/index.ts'
 

@@ -1,19 +1,22 @@
 /** Builds a month's sheets from one reading of the salary tables, and reviews them. */
 
 import { formatMoneyZh } from '../../../shared/money.ts'
-import { writeVoucherAttachmentPages } from '../../../shared/payroll/attachment-pages.ts'
-import { buildRetiredBackpaySheet } from '../../../shared/payroll/backpay.ts'
-import { withoutChangeFiles } from '../../../shared/payroll/change-files.ts'
-import { scheduleFinalDeductionsIntoBackpaySheet } from '../../../shared/payroll/final-deductions.ts'
-import type { MonthSources } from '../../../shared/payroll/month.ts'
-import { computeMonthFigures, type MonthFigures } from '../../../shared/payroll/month-figures.ts'
+import type { MonthSources } from '../../../shared/payroll/month/month.ts'
+import { writeVoucherAttachmentPages } from '../../../shared/payroll/outputs/attachment-pages.ts'
+import { buildRetiredBackpaySheet } from '../../../shared/payroll/outputs/backpay.ts'
+import { withoutChangeFiles } from '../../../shared/payroll/outputs/change-files.ts'
+import { scheduleFinalDeductionsIntoBackpaySheet } from '../../../shared/payroll/outputs/final-deductions.ts'
+import {
+  computeMonthFigures,
+  type MonthFigures,
+} from '../../../shared/payroll/outputs/month-figures.ts'
 import {
   buildMonthlyPayrollSheets,
   buildWorkbookBackpayRows,
-} from '../../../shared/payroll/month-sheets.ts'
-import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/report.ts'
-import { runPayrollAutoReview } from '../../../shared/payroll/review.ts'
-import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/outputs/month-sheets.ts'
+import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/outputs/report.ts'
+import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
+import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'

@@ -10,7 +10,7 @@ import {
   sampleSnapshot,
 } from '../../../../tests/support/payroll-runs.ts'
 import { storeSchool } from '../../../../tests/support/school.ts'
-import { buildRetiredBackpaySheet } from '../../../shared/payroll/backpay.ts'
+import { buildRetiredBackpaySheet } from '../../../shared/payroll/outputs/backpay.ts'
 import { insertRow, type Row, updateRow } from '../../app/database/index.ts'
 import { tempPeriodPath } from '../../app/instance/index.ts'
 import { cellValue, readWorkbookBuffer } from '../../workbooks/index.ts'

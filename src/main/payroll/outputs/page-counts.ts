@@ -1,8 +1,8 @@
 import {
   estimateRetiredHousingPages,
   voucherPageCountsOf,
-} from '../../../shared/payroll/attachment-pages.ts'
-import type { ReportSheet, VoucherPageCounts } from '../../../shared/payroll/report.ts'
+} from '../../../shared/payroll/outputs/attachment-pages.ts'
+import type { ReportSheet, VoucherPageCounts } from '../../../shared/payroll/outputs/report.ts'
 import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { resolveReportPrintProfile } from '../../../shared/print/settings.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'

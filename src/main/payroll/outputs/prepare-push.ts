@@ -1,10 +1,10 @@
-import type { BackpayFileKind } from '../../../shared/payroll/push.ts'
+import type { BackpayFileKind } from '../../../shared/payroll/runs/push.ts'
 import {
   type BackpayPushFile,
   type BackpayPushHistory,
   explainBackpayPushBlock,
   type PreparedSalaryPush,
-} from '../../../shared/payroll/push-files.ts'
+} from '../../../shared/payroll/runs/push-files.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'

@@ -1,16 +1,16 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { BACKPAY_SHEET_NAME, buildBackpayRowKey } from '../../../shared/payroll/backpay.ts'
-import type { BackpayRowKey } from '../../../shared/payroll/push.ts'
+import { BACKPAY_SHEET_NAME, buildBackpayRowKey } from '../../../shared/payroll/outputs/backpay.ts'
+import type { ImportWorkbookSheet, ReportRow } from '../../../shared/payroll/outputs/report.ts'
+import type { BackpayRowKey } from '../../../shared/payroll/runs/push.ts'
 import {
   appendSalaryTypeToFileName,
   groupBackpayRowsByCategory,
   isBatchCode,
   type PushFilePayload,
   readBatchCodes,
-} from '../../../shared/payroll/push-files.ts'
-import type { ImportWorkbookSheet, ReportRow } from '../../../shared/payroll/report.ts'
+} from '../../../shared/payroll/runs/push-files.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import { assertInsideBusinessRoots } from '../../app/instance/index.ts'
 import { readWorkbookBuffer, type WorkbookSheet } from '../../workbooks/index.ts'

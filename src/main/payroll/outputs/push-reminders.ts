@@ -1,5 +1,5 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { PushFileKind } from '../../../shared/payroll/push.ts'
+import type { PushFileKind } from '../../../shared/payroll/runs/push.ts'
 import { formatPeriodZh, type Period, previousPayrollPeriod } from '../../../shared/periods.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { listPeriodPushFileResults } from '../runs/index.ts'

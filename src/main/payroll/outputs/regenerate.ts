@@ -7,8 +7,8 @@ import {
   type RunImportFileItem,
   type RunImportFiles,
   type RunOutputFileKind,
-} from '../../../shared/payroll/run-files.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+} from '../../../shared/payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { payrollPeriodKey, sixDigitMonth } from '../../../shared/periods.ts'
 import { transact } from '../../app/database/index.ts'
 import { salaryOutputPeriodPath } from '../../app/instance/index.ts'

@@ -3,22 +3,22 @@
 import { existsSync } from 'node:fs'
 import { columnLetter } from '../../../shared/columns.ts'
 import { parseNumberOrKeepText } from '../../../shared/money.ts'
-import { archivedPrintSources } from '../../../shared/payroll/archive-names.ts'
 import {
   reportHasAttachmentPageColumn,
   writeVoucherAttachmentPages,
-} from '../../../shared/payroll/attachment-pages.ts'
+} from '../../../shared/payroll/outputs/attachment-pages.ts'
 import type {
   PayrollReportSnapshot,
   ReportCell,
   ReportSheet,
-} from '../../../shared/payroll/report.ts'
+} from '../../../shared/payroll/outputs/report.ts'
+import { archivedPrintSources } from '../../../shared/payroll/runs/archive-names.ts'
 import {
   outputPathsOf,
   RUN_OUTPUT_FILES,
   type RunOutputFileKind,
-} from '../../../shared/payroll/run-files.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+} from '../../../shared/payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { transact } from '../../app/database/index.ts'

@@ -1,7 +1,7 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
-import type { ImportWorkbookSheet } from '../../../shared/payroll/report.ts'
-import { buildSalaryImportSheets } from '../../../shared/payroll/salary-import.ts'
-import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources.ts'
+import type { ImportWorkbookSheet } from '../../../shared/payroll/outputs/report.ts'
+import { buildSalaryImportSheets } from '../../../shared/payroll/outputs/salary-import.ts'
+import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import { loadSalaryImportTemplateRow } from '../runs/index.ts'
 
 interface SalaryImportOptions {

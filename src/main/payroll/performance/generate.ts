@@ -8,7 +8,7 @@ import {
   type PerformancePayrollResult,
   type PerformancePayrollRow,
   performanceMonthOf,
-} from '../../../shared/payroll/performance.ts'
+} from '../../../shared/payroll/history/performance.ts'
 import {
   type Period,
   payrollPeriodKey,

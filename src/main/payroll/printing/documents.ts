@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources.ts'
+import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources/sources.ts'
 import { formatPeriodZh, type Period } from '../../../shared/periods.ts'
 import type { PrintableSheet, PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { normalizeSalaryPaper, type Paper } from '../../../shared/print/kinds.ts'

@@ -3,9 +3,9 @@ import {
   type HistorySalaryRecord,
   LOCAL_SALARY_TYPE_IDS,
   TEMPORARY_SALARY_TYPE_ID,
-} from '../../../shared/payroll/history.ts'
-import { historySalaryCategoryName } from '../../../shared/payroll/history-categories.ts'
-import { columnLetters, type ReportSheet } from '../../../shared/payroll/report.ts'
+} from '../../../shared/payroll/history/history.ts'
+import { historySalaryCategoryName } from '../../../shared/payroll/history/history-categories.ts'
+import { columnLetters, type ReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { formatPeriodZh, type Period, readExactPeriod } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'

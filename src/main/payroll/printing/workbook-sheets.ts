@@ -1,6 +1,6 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { roundMoney } from '../../../shared/money.ts'
-import { ACTIVE_SHEET_NAME, taxAmountsByIdCard } from '../../../shared/payroll/sources.ts'
+import { ACTIVE_SHEET_NAME, taxAmountsByIdCard } from '../../../shared/payroll/sources/sources.ts'
 import type { Paper } from '../../../shared/print/kinds.ts'
 import { findIdentityColumns, type PrintSheetModel, salarySheetLook } from '../../print/index.ts'
 import { findSheet, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'

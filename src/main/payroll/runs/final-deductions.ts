@@ -3,8 +3,8 @@ import {
   type FinalDeductionRunRow,
   listFinalDeductionItems,
   scheduleFinalDeductionsIntoBackpaySheet,
-} from '../../../shared/payroll/final-deductions.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+} from '../../../shared/payroll/outputs/final-deductions.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { computeLocalReconcileFingerprint } from '../../../shared/payroll/fingerprint.ts'
+import { computeLocalReconcileFingerprint } from '../../../shared/payroll/history/fingerprint.ts'
 import { fingerprintReportSheets, fingerprintSalaryScopeSheets } from './fingerprints.ts'
 
 test('the fingerprint of sheets keeps its form and passes over what does not count', () => {

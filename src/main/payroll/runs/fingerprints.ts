@@ -1,4 +1,4 @@
-import type { ReportSheet } from '../../../shared/payroll/report.ts'
+import type { ReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { sha256OfJson } from '../../app/digests.ts'
 
 const RETIRED_SHEETS = ['退休工资', '退休房补']

@@ -1,8 +1,11 @@
 /** Removes the files that no run needs any more. Each removal is logged with the file's digest. */
 
 import { existsSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs'
-import { RUN_OUTPUT_FILES, type RunOutputPathMember } from '../../../shared/payroll/run-files.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+import {
+  RUN_OUTPUT_FILES,
+  type RunOutputPathMember,
+} from '../../../shared/payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'

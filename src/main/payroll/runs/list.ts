@@ -1,6 +1,6 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { PayrollReconciliation } from '../../../shared/payroll/report.ts'
-import type { MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
+import type { PayrollReconciliation } from '../../../shared/payroll/outputs/report.ts'
+import type { MonthlyPayrollRunListItem } from '../../../shared/payroll/runs/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { getDatabaseSync, type Row } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'

@@ -1,8 +1,11 @@
 /** Stores a generation: as a new run, or into the run that only lacked the declaration. */
 
-import type { PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
-import { RUN_OUTPUT_FILES, type RunOutputPathMember } from '../../../shared/payroll/run-files.ts'
-import type { MonthlyPayrollRun, RunTotals } from '../../../shared/payroll/runs.ts'
+import type { PayrollReportSnapshot } from '../../../shared/payroll/outputs/report.ts'
+import {
+  RUN_OUTPUT_FILES,
+  type RunOutputPathMember,
+} from '../../../shared/payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun, RunTotals } from '../../../shared/payroll/runs/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, insertRow, transact, updateRow } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'

@@ -4,7 +4,7 @@ import {
   type PushFileResult,
   parsePushFileResults,
   readPushFileResult,
-} from '../../../shared/payroll/push.ts'
+} from '../../../shared/payroll/runs/push.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'

@@ -1,3 +1,4 @@
+import { isReviewPassing } from '../../../shared/payroll/outputs/report.ts'
 import {
   mayHaveArrived,
   normalizePushStatus,
@@ -6,9 +7,8 @@ import {
   type PushPreconditionResult,
   type PushTarget,
   type SalaryReviewStatus,
-} from '../../../shared/payroll/push.ts'
-import { isReviewPassing } from '../../../shared/payroll/report.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+} from '../../../shared/payroll/runs/push.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { isSinceStartOf, type Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'

@@ -1,13 +1,13 @@
 import { parseJsonList, parseJsonRecord } from '../../../shared/json.ts'
 import { roundMoney } from '../../../shared/money.ts'
-import { normalizeDataSourceMode } from '../../../shared/payroll/input.ts'
+import { normalizeDataSourceMode } from '../../../shared/payroll/month/input.ts'
+import type { PayrollReportSnapshot } from '../../../shared/payroll/outputs/report.ts'
 import {
   normalizePushStatus,
   normalizeReviewStatus,
   parsePushFileResults,
-} from '../../../shared/payroll/push.ts'
-import type { PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+} from '../../../shared/payroll/runs/push.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Row } from '../../app/database/index.ts'
 
 /** What a run is read from, apart from its snapshot. */

@@ -1,8 +1,8 @@
-import { columnLetters, type ReportCell } from '../../../shared/payroll/report.ts'
+import { columnLetters, type ReportCell } from '../../../shared/payroll/outputs/report.ts'
 import {
   SALARY_IMPORT_COLUMN_COUNT,
   type SalaryImportTemplate,
-} from '../../../shared/payroll/salary-import.ts'
+} from '../../../shared/payroll/outputs/salary-import.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import {
   findWorksheetColumn,

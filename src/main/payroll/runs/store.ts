@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import { parseJsonRecord } from '../../../shared/json.ts'
+import { normalizeDataSourceMode } from '../../../shared/payroll/month/input.ts'
 import {
   assertRunDeletableWithFinalDeductions,
   preserveFinalDeductionResults,
-} from '../../../shared/payroll/final-deductions.ts'
-import { normalizeDataSourceMode } from '../../../shared/payroll/input.ts'
-import type { PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
-import { RUN_OUTPUT_FILES, type RunOutputFileKind } from '../../../shared/payroll/run-files.ts'
-import type { MonthlyPayrollRun } from '../../../shared/payroll/runs.ts'
+} from '../../../shared/payroll/outputs/final-deductions.ts'
+import type { PayrollReportSnapshot } from '../../../shared/payroll/outputs/report.ts'
+import { RUN_OUTPUT_FILES, type RunOutputFileKind } from '../../../shared/payroll/runs/run-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { type Connection, getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'

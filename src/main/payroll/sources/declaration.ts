@@ -3,11 +3,11 @@ import {
   DECLARATION_AMOUNT_HEADERS,
   DECLARATION_ITEM_HEADERS,
   DECLARATION_PERIOD_HEADERS,
-} from '../../../shared/payroll/source-headers.ts'
+} from '../../../shared/payroll/sources/source-headers.ts'
 import type {
   ParsedSocialSecurityFile,
   SourcePeriodRange,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import {
   amountCell,

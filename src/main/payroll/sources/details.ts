@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { distinct } from '../../../shared/lists.ts'
-import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
-import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
+import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import type { Period } from '../../../shared/periods.ts'
 import {
   getWorksheetLocalColumns,

@@ -1,9 +1,9 @@
-import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
 import {
   describeSourcePeriods,
   validateMonthlyPayrollSourcePeriods,
-} from '../../../shared/payroll/source-periods.ts'
-import type { SourcePeriodInspection } from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/source-periods.ts'
+import type { SourcePeriodInspection } from '../../../shared/payroll/sources/sources.ts'
 import {
   formatPeriodZh,
   type Period,

@@ -1,5 +1,5 @@
-import type { PeriodHeaders } from '../../../shared/payroll/source-headers.ts'
-import type { SourcePeriodRange } from '../../../shared/payroll/sources.ts'
+import type { PeriodHeaders } from '../../../shared/payroll/sources/source-headers.ts'
+import type { SourcePeriodRange } from '../../../shared/payroll/sources/sources.ts'
 import { payrollPeriodKey } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'

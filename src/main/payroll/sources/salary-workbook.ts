@@ -5,7 +5,7 @@ import {
   ACTIVE_SHEET_NAME,
   type ParsedSalaryWorkbook,
   type SalaryWorkbookPerson,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
 import { amountCell, readAmount, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'

@@ -6,7 +6,7 @@ import {
   ACTIVE_SHEET_NAME,
   salaryTaxDiffersFromTaxFile,
   type TaxAmounts,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 import {
   type CellEdit,
   editXlsxSheet,

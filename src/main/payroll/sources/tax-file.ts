@@ -4,12 +4,12 @@ import {
   TAX_AMOUNT_HEADERS,
   TAX_PERIOD_HEADERS,
   TAX_PERSON_HEADERS,
-} from '../../../shared/payroll/source-headers.ts'
+} from '../../../shared/payroll/sources/source-headers.ts'
 import type {
   ParsedTaxFile,
   SourcePeriodRange,
   TaxFileRow,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import {
   amountCell,

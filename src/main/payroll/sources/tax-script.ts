@@ -1,4 +1,4 @@
-import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources.ts'
+import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources/sources.ts'
 import { inExcel, openWorkbook, readJson, sheetNamed } from '../../excel/index.ts'
 
 /** The data file holds the tax by identity number. Who counts as a person follows the parser. */

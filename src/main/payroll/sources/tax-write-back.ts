@@ -5,7 +5,7 @@ import {
   type ParsedSalaryWorkbook,
   salaryTaxDiffersFromTaxFile,
   type TaxAmounts,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'

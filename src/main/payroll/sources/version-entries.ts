@@ -1,12 +1,15 @@
 import { sumMoney } from '../../../shared/money.ts'
-import { isIntegratedDataSource, type MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
+import {
+  isIntegratedDataSource,
+  type MonthlyPayrollInput,
+} from '../../../shared/payroll/month/input.ts'
 import type {
   ParsedMonthlySources,
   ParsedSalaryWorkbook,
   ParsedSocialSecurityFile,
   ParsedTaxFile,
   SourceFileVersion,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 
 /** What a registration records of one file. */
 export type MonthlyPayrollSourceEntry = Pick<

@@ -1,13 +1,13 @@
 import path from 'node:path'
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
 import {
   normalizeSourceVersionKind,
   type ParsedMonthlySources,
   type SourceFileVersion,
   type SourceVersionKind,
   sourceVersionKindLabel,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'

@@ -2,7 +2,7 @@
 
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { sumMoney } from '../../../shared/money.ts'
-import { LOCAL_SALARY_TYPE_IDS } from '../../../shared/payroll/history.ts'
+import { LOCAL_SALARY_TYPE_IDS } from '../../../shared/payroll/history/history.ts'
 import {
   type BasisPerson,
   buildInsuranceBasis,
@@ -11,8 +11,8 @@ import {
   missingTax,
   type TaxBasis,
   taxBasisFromReportSnapshot,
-} from '../../../shared/payroll/insurance-basis.ts'
-import { sumOfPeople } from '../../../shared/payroll/salary-people.ts'
+} from '../../../shared/payroll/split/insurance-basis.ts'
+import { sumOfPeople } from '../../../shared/payroll/tables/salary-people.ts'
 import { type Period, periodOfKey, samePeriod } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'

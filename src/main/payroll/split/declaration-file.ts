@@ -1,7 +1,7 @@
 /** Reads every row of the declaration, with all that the split and the reconciliation need. */
 
 import { parseNumberLoose, roundCents } from '../../../shared/money.ts'
-import type { SocialDeclarationRow } from '../../../shared/payroll/declaration.ts'
+import type { SocialDeclarationRow } from '../../../shared/payroll/split/declaration.ts'
 import { parseYearMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'

@@ -1,19 +1,19 @@
 /** Divides the month's declaration and tax file between the regular and the school-hired staff. */
 
 import { sumMoney } from '../../../shared/money.ts'
-import { buildSocialDeclarationSplit } from '../../../shared/payroll/declaration-split.ts'
-import {
-  insuranceBasisOfWorkbook,
-  type PersonalInsuranceBasis,
-} from '../../../shared/payroll/insurance-basis.ts'
-import { rangeIsExactlyMonth } from '../../../shared/payroll/source-periods.ts'
+import { assertUnitMayBookSchoolHire } from '../../../shared/payroll/outputs/voucher-figures.ts'
+import { rangeIsExactlyMonth } from '../../../shared/payroll/sources/source-periods.ts'
 import type {
   ParsedSalaryWorkbook,
   ParsedSocialSecurityFile,
   ParsedTaxFile,
-} from '../../../shared/payroll/sources.ts'
-import { buildTaxPersonnelScope } from '../../../shared/payroll/tax-scope.ts'
-import { assertUnitMayBookSchoolHire } from '../../../shared/payroll/voucher-figures.ts'
+} from '../../../shared/payroll/sources/sources.ts'
+import { buildSocialDeclarationSplit } from '../../../shared/payroll/split/declaration-split.ts'
+import {
+  insuranceBasisOfWorkbook,
+  type PersonalInsuranceBasis,
+} from '../../../shared/payroll/split/insurance-basis.ts'
+import { buildTaxPersonnelScope } from '../../../shared/payroll/split/tax-scope.ts'
 import { monthBefore, periodOfKey } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'

@@ -1,5 +1,5 @@
-import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/source-periods.ts'
-import type { ParsedTaxFile } from '../../../shared/payroll/sources.ts'
+import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/sources/source-periods.ts'
+import type { ParsedTaxFile } from '../../../shared/payroll/sources/sources.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import {

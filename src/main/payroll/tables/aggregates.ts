@@ -1,6 +1,9 @@
 /** The totals of the stored salary tables. One run hands the same cache to all of them. */
 
-import { activeBackpayRowsOf, retiredBackpayRowsOf } from '../../../shared/payroll/local-backpay.ts'
+import {
+  activeBackpayRowsOf,
+  retiredBackpayRowsOf,
+} from '../../../shared/payroll/tables/local-backpay.ts'
 import {
   activeAggregatesOf,
   actualPayByBatchOf,
@@ -8,8 +11,11 @@ import {
   retiredHousingRowsOf,
   retiredHousingTotalsOf,
   salaryTableTotalsOf,
-} from '../../../shared/payroll/salary-aggregates.ts'
-import { type SalaryTableRowsCache, sumOfPeople } from '../../../shared/payroll/salary-people.ts'
+} from '../../../shared/payroll/tables/salary-aggregates.ts'
+import {
+  type SalaryTableRowsCache,
+  sumOfPeople,
+} from '../../../shared/payroll/tables/salary-people.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { loadConfirmedInsuranceArrears, loadSalaryTable, loadSalaryTablePeople } from './tables.ts'
 

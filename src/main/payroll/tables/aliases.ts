@@ -1,12 +1,15 @@
 /** The matches by name that the user has confirmed. They never change a number in the tables. */
 
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
-import { type IdentityAliases, resolveIdCard } from '../../../shared/payroll/identity-review.ts'
+import {
+  type IdentityAliases,
+  resolveIdCard,
+} from '../../../shared/payroll/tables/identity-review.ts'
 import {
   groupCurrentRowsByPerson,
   type SalaryTableRowsCache,
-} from '../../../shared/payroll/salary-people.ts'
-import type { IdentityReview } from '../../../shared/payroll/write-back.ts'
+} from '../../../shared/payroll/tables/salary-people.ts'
+import type { IdentityReview } from '../../../shared/payroll/write-back/write-back.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { type Connection, getDatabaseSync } from '../../app/database/index.ts'
 import { loadSalaryTable } from './tables.ts'

@@ -5,8 +5,8 @@ import {
 import {
   type HistorySalaryRecord,
   TEMPORARY_SALARY_TYPE_ID,
-} from '../../../shared/payroll/history.ts'
-import { type HistoryRow, historyRowsOfTable } from '../../../shared/payroll/history-rows.ts'
+} from '../../../shared/payroll/history/history.ts'
+import { type HistoryRow, historyRowsOfTable } from '../../../shared/payroll/tables/history-rows.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { findHistoryPeriod, readHistoryPeriodRecords } from '../history/index.ts'

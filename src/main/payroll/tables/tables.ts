@@ -2,14 +2,14 @@ import {
   type InsuranceArrearsEntry,
   SALARY_WRITEBACK_CLASSIFICATION_KIND,
   selectConfirmedInsuranceArrears,
-} from '../../../shared/payroll/insurance-arrears.ts'
+} from '../../../shared/payroll/tables/insurance-arrears.ts'
 import {
   listSalaryTablePeople,
   type SalaryRow,
   type SalaryTable,
   type SalaryTablePerson,
   type SalaryTableRowsCache,
-} from '../../../shared/payroll/salary-people.ts'
+} from '../../../shared/payroll/tables/salary-people.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import { getDatabaseSync, readAllRows } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'

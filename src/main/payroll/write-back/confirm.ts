@@ -4,22 +4,22 @@
  */
 
 import { randomUUID } from 'node:crypto'
-import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
-import type { SalaryTableRowsCache } from '../../../shared/payroll/salary-people.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
+import type { SalaryTableRowsCache } from '../../../shared/payroll/tables/salary-people.ts'
 import type {
   AmountsByIdCard,
   SalaryWriteBackOptions,
   SalaryWriteBackPlan,
   SalaryWriteBackPreview,
   SalaryWriteBackTotals,
-} from '../../../shared/payroll/write-back.ts'
-import { salaryImportScopeFromChanges } from '../../../shared/payroll/write-back-summary.ts'
+} from '../../../shared/payroll/write-back/write-back.ts'
+import { salaryImportScopeFromChanges } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import {
   computeActiveUpdates,
   computePlannedUpdates,
   previewRowsOf,
   type SalaryRowUpdate,
-} from '../../../shared/payroll/write-back-updates.ts'
+} from '../../../shared/payroll/write-back/write-back-updates.ts'
 import { type Period, payrollPeriodKey, samePeriod } from '../../../shared/periods.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { sha256OfJson } from '../../app/digests.ts'

@@ -1,6 +1,6 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { SalaryImportScope } from '../../../shared/payroll/write-back.ts'
-import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back-summary.ts'
+import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
+import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { getSetting, writeJsonSetting } from '../../app/settings/index.ts'

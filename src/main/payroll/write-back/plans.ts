@@ -1,15 +1,18 @@
 /** The salary workbook held against the stored tables and aliases. Nothing here writes. */
 
-import type { IdentityOptions } from '../../../shared/payroll/identity-review.ts'
-import type { ParsedSalaryWorkbook, SalaryWorkbookPerson } from '../../../shared/payroll/sources.ts'
-import { compareSalaryRows } from '../../../shared/payroll/table-comparison.ts'
-import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back.ts'
+import type {
+  ParsedSalaryWorkbook,
+  SalaryWorkbookPerson,
+} from '../../../shared/payroll/sources/sources.ts'
+import type { IdentityOptions } from '../../../shared/payroll/tables/identity-review.ts'
+import { compareSalaryRows } from '../../../shared/payroll/write-back/table-comparison.ts'
+import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back/write-back.ts'
 import {
   compareActiveSalaryTable,
   compareOtherSalaryTable,
   mergeWriteBackPreviews,
   planActiveBackpayWriteBack,
-} from '../../../shared/payroll/write-back-plan.ts'
+} from '../../../shared/payroll/write-back/write-back-plan.ts'
 import { loadIdentityAliases, loadSalaryTable } from '../tables/index.ts'
 
 /** The month's three plans as one, from one reading of the tables. */

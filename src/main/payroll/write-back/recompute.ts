@@ -4,12 +4,12 @@ import {
   groupCurrentRowsByPerson,
   hasField,
   sumOfPeople,
-} from '../../../shared/payroll/salary-people.ts'
+} from '../../../shared/payroll/tables/salary-people.ts'
 import {
   computeActiveUpdates,
   type SalaryRowUpdate,
   totalsCalculator,
-} from '../../../shared/payroll/write-back-updates.ts'
+} from '../../../shared/payroll/write-back/write-back-updates.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, runInTransaction, updateRow } from '../../app/database/index.ts'
 import { loadSalaryTable, loadSalaryTablePeople } from '../tables/index.ts'

@@ -1,8 +1,8 @@
 /** Everything that a confirmed write depends on, reduced to fingerprints. */
 
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
-import type { SalaryRow } from '../../../shared/payroll/salary-people.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
+import type { SalaryRow } from '../../../shared/payroll/tables/salary-people.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import { getWorksheetLocalColumns } from '../../../shared/worksheets/worksheets.ts'

@@ -1,7 +1,7 @@
 import {
   parseFinalReportSnapshot,
   scheduleFinalDeductionsIntoBackpaySheet,
-} from '../../../shared/payroll/final-deductions.ts'
+} from '../../../shared/payroll/outputs/final-deductions.ts'
 import {
   isMonthKey,
   type Period,

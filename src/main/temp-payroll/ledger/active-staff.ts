@@ -1,5 +1,8 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
-import { listSalaryTablePeople, type SalaryRow } from '../../../shared/payroll/salary-people.ts'
+import {
+  listSalaryTablePeople,
+  type SalaryRow,
+} from '../../../shared/payroll/tables/salary-people.ts'
 import { type Period, samePeriod } from '../../../shared/periods.ts'
 import { findTemporaryRowsOverlappingActiveStaff } from '../../../shared/temp-payroll/people.ts'
 import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'

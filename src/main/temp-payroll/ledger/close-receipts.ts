@@ -5,9 +5,9 @@ import {
   type HistoryFieldConfig,
   parseHistoryFieldConfigs,
   TEMPORARY_SALARY_TYPE_ID,
-} from '../../../shared/payroll/history.ts'
-import { findHistoryFieldConfig } from '../../../shared/payroll/history-categories.ts'
-import { hasSchoolHireCloses } from '../../../shared/payroll/school-hire-closes.ts'
+} from '../../../shared/payroll/history/history.ts'
+import { findHistoryFieldConfig } from '../../../shared/payroll/history/history-categories.ts'
+import { hasSchoolHireCloses } from '../../../shared/payroll/history/school-hire-closes.ts'
 import { nextPeriod, type Period, payrollPeriodKey, samePeriod } from '../../../shared/periods.ts'
 import {
   combinedCloseValues,

@@ -1,5 +1,8 @@
-import { historyUnitKey, parseHistoryFieldConfigs } from '../../../shared/payroll/history.ts'
-import { schoolHireCloseReceipts } from '../../../shared/payroll/school-hire-closes.ts'
+import {
+  historyUnitKey,
+  parseHistoryFieldConfigs,
+} from '../../../shared/payroll/history/history.ts'
+import { schoolHireCloseReceipts } from '../../../shared/payroll/history/school-hire-closes.ts'
 import {
   isMonthKey,
   type Period,

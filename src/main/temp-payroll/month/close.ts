@@ -5,13 +5,13 @@ import { isPositiveInteger } from '../../../shared/numbers.ts'
 import {
   type HistoryFieldConfig,
   TEMPORARY_SALARY_TYPE_ID,
-} from '../../../shared/payroll/history.ts'
-import { findHistoryFieldConfig } from '../../../shared/payroll/history-categories.ts'
+} from '../../../shared/payroll/history/history.ts'
+import { findHistoryFieldConfig } from '../../../shared/payroll/history/history-categories.ts'
 import {
   SCHOOL_HIRE_CLOSE_BATCH_PREFIX,
   type SchoolHireCloseMarker,
   schoolHireCloseReceipts,
-} from '../../../shared/payroll/school-hire-closes.ts'
+} from '../../../shared/payroll/history/school-hire-closes.ts'
 import { isMonthKey, monthAfter, periodOfKey, sixDigitMonth } from '../../../shared/periods.ts'
 import type { SchoolHireCloseResult } from '../../../shared/temp-payroll/outputs.ts'
 import { schoolHireReportRows } from '../../../shared/temp-payroll/report-totals.ts'

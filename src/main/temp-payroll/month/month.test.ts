@@ -17,8 +17,8 @@ import {
   saveLedger,
 } from '../../../../tests/support/school-hired.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
-import type { MonthlyPayrollInput } from '../../../shared/payroll/input.ts'
-import type { ReportRow } from '../../../shared/payroll/report.ts'
+import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
+import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 
 const [invented] = inventSchoolHiredStaff(1)
 const wang = {

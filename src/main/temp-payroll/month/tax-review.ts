@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/source-periods.ts'
+import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/sources/source-periods.ts'
 import { isMonthKey, periodOfKey, sixDigitMonth } from '../../../shared/periods.ts'
 import type { TemporaryPayrollOutputRequest } from '../../../shared/temp-payroll/outputs.ts'
 import type { TemporaryPayrollRow } from '../../../shared/temp-payroll/row.ts'

@@ -1,11 +1,11 @@
 /** The school-hired vouchers, alone and together with those of the regular run. */
 
 import { isPositiveInteger } from '../../../shared/numbers.ts'
-import { findReportSheet, type ReportSheet } from '../../../shared/payroll/report.ts'
+import { findReportSheet, type ReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import {
   mergeSchoolHireIntoRegularSheets,
   SCHOOL_HIRE_VOUCHER_NUMBER,
-} from '../../../shared/payroll/school-hire-sheets.ts'
+} from '../../../shared/payroll/outputs/school-hire-sheets.ts'
 import { monthAfter, payrollPeriodKey, sixDigitMonth } from '../../../shared/periods.ts'
 import type {
   CombinedVoucherRequest,

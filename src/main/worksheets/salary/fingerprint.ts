@@ -2,7 +2,7 @@ import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import {
   computeLocalReconcileFingerprint,
   type FingerprintEntry,
-} from '../../../shared/payroll/fingerprint.ts'
+} from '../../../shared/payroll/history/fingerprint.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import {
   getWorksheetLocalColumns,

@@ -2,7 +2,7 @@
 
 import { normalizeCodeKey, normalizeIdCardKey } from '../../identity.ts'
 import { roundMoney, sumMoney } from '../../money.ts'
-import { type SalaryRow, sumOfRows } from '../../payroll/salary-people.ts'
+import { type SalaryRow, sumOfRows } from '../../payroll/tables/salary-people.ts'
 import { toTrimmedText } from '../../text.ts'
 import type { ActiveSalaryState } from '../active-changes.ts'
 import {

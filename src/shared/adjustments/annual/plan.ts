@@ -1,7 +1,7 @@
 /** What the year's amounts change in 在职工资, and what stands in the way of writing them. */
 
 import { parseNumberLoose, roundMoney } from '../../money.ts'
-import { batchCodeOfRow, type SalaryRow, sumOfRows } from '../../payroll/salary-people.ts'
+import { batchCodeOfRow, type SalaryRow, sumOfRows } from '../../payroll/tables/salary-people.ts'
 import type { Period } from '../../periods.ts'
 import { ACTIVE_SALARY_INSURANCE_COLUMNS } from '../../worksheets/salary.ts'
 import {

@@ -1,4 +1,4 @@
-import type { DataSourceMode } from '../../payroll/input.ts'
+import type { DataSourceMode } from '../../payroll/month/input.ts'
 import type { Period } from '../../periods.ts'
 import type {
   ActiveSalaryFieldChange,

@@ -3,7 +3,7 @@
 import { parseJsonRecord } from '../../json.ts'
 import { sum } from '../../lists.ts'
 import { roundCentsHalfAway } from '../../money.ts'
-import type { InsuranceFinalResult } from '../../payroll/report.ts'
+import type { InsuranceFinalResult } from '../../payroll/outputs/report.ts'
 import { readPersonalAmount } from './texts.ts'
 import {
   type ArrearsSummaryRow,

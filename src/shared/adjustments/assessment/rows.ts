@@ -3,9 +3,9 @@
 import { normalizeIdCardKey } from '../../identity.ts'
 import { distinct } from '../../lists.ts'
 import { roundCentsHalfAway } from '../../money.ts'
-import type { DataSourceMode } from '../../payroll/input.ts'
-import type { InsuranceFinalResult } from '../../payroll/report.ts'
-import { batchCodeOfRow, type SalaryRow } from '../../payroll/salary-people.ts'
+import type { DataSourceMode } from '../../payroll/month/input.ts'
+import type { InsuranceFinalResult } from '../../payroll/outputs/report.ts'
+import { batchCodeOfRow, type SalaryRow } from '../../payroll/tables/salary-people.ts'
 import { type Period, payrollPeriodKey } from '../../periods.ts'
 import { toTrimmedText } from '../../text.ts'
 import {

@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/adjustments/annual/types.ts'
 import type { ExcelFileChoice } from '../../../shared/adjustments/files.ts'
 import type { AnnualAdjustmentSourceDetection } from '../../../shared/import-folder/import-watcher.ts'
-import type { DataSourceMode } from '../../../shared/payroll/input.ts'
+import type { DataSourceMode } from '../../../shared/payroll/month/input.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callExclusively, latestOnly, showToast, useDeed } from '../../kit/index.ts'
 import { hasPermission, raiseRefreshKey, refreshKey } from '../../state/index.ts'

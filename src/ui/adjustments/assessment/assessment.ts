@@ -8,7 +8,7 @@ import type {
   InsuranceAssessmentRequest,
 } from '../../../shared/adjustments/assessment/types.ts'
 import { distinct } from '../../../shared/lists.ts'
-import type { InsuranceFinalResult } from '../../../shared/payroll/report.ts'
+import type { InsuranceFinalResult } from '../../../shared/payroll/outputs/report.ts'
 import { salaryApi } from '../../bridge.ts'
 import {
   askForText,

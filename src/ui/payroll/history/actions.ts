@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import type { HistoryPeriodSummary } from '../../../shared/payroll/history.ts'
+import type { HistoryPeriodSummary } from '../../../shared/payroll/history/history.ts'
 import { formatPeriodZh, payrollPeriodKey } from '../../../shared/periods.ts'
 import { salaryApi } from '../../bridge.ts'
 import { confirmDeed, showToast, useDeed } from '../../kit/index.ts'

@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { HistoryFieldColumn, HistorySalaryRecord } from '../../../shared/payroll/history.ts'
+import type {
+  HistoryFieldColumn,
+  HistorySalaryRecord,
+} from '../../../shared/payroll/history/history.ts'
 import { displayFieldText, formatHistoryCellText, visibleHistoryColumns } from './columns.ts'
 
 const column = (code: string, raw = {}, order = 0): HistoryFieldColumn => ({

@@ -1,7 +1,10 @@
 import { formatMoneyZh } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
-import type { HistoryFieldColumn, HistorySalaryRecord } from '../../../shared/payroll/history.ts'
-import { compareHistoryColumns } from '../../../shared/payroll/history-categories.ts'
+import type {
+  HistoryFieldColumn,
+  HistorySalaryRecord,
+} from '../../../shared/payroll/history/history.ts'
+import { compareHistoryColumns } from '../../../shared/payroll/history/history-categories.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { isSalaryAmountField } from '../../../shared/worksheets/salary.ts'
 

@@ -2,7 +2,7 @@ import { computed, reactive, ref, shallowRef } from 'vue'
 import type {
   HistoryPeriodSummary,
   HistorySalaryRecordPage,
-} from '../../../shared/payroll/history.ts'
+} from '../../../shared/payroll/history/history.ts'
 import { isMonthKey, payrollPeriodKey, periodOfDate, periodOfKey } from '../../../shared/periods.ts'
 import { salaryApi } from '../../bridge.ts'
 import { errorMessage, showError, useLatestRead } from '../../kit/index.ts'

@@ -1,4 +1,4 @@
-import type { DataSourceMode } from '../../../shared/payroll/input.ts'
+import type { DataSourceMode } from '../../../shared/payroll/month/input.ts'
 import { salaryApi } from '../../bridge.ts'
 import { callInBackground } from '../../kit/index.ts'
 

@@ -1,4 +1,4 @@
-import type { ReviewStatus } from '../../../shared/payroll/report.ts'
+import type { ReviewStatus } from '../../../shared/payroll/outputs/report.ts'
 import { PUSH_STATUS_NAMES } from '../../../shared/portal/push-items.ts'
 
 /** What a tag says, and its colour. */

@@ -10,10 +10,13 @@ import {
   shallowRef,
   watch,
 } from 'vue'
-import type { DataSourceMode } from '../../../shared/payroll/input.ts'
-import type { PayrollReportSnapshot } from '../../../shared/payroll/report.ts'
-import type { MonthlyPayrollRun, MonthlyPayrollRunListItem } from '../../../shared/payroll/runs.ts'
-import type { SourceFileVersion } from '../../../shared/payroll/sources.ts'
+import type { DataSourceMode } from '../../../shared/payroll/month/input.ts'
+import type { PayrollReportSnapshot } from '../../../shared/payroll/outputs/report.ts'
+import type {
+  MonthlyPayrollRun,
+  MonthlyPayrollRunListItem,
+} from '../../../shared/payroll/runs/runs.ts'
+import type { SourceFileVersion } from '../../../shared/payroll/sources/sources.ts'
 import {
   formatPeriodZh,
   payrollPeriodKey,
@@ -33,7 +36,7 @@ import { pushQueueRunning } from '../../portal/index.ts'
 import { hasPermission, refreshKey } from '../../state/index.ts'
 import { watchSyncChanges } from '../../sync/index.ts'
 import { readDataSourceMode } from './data-source-mode.ts'
-import { newestRunOf, viewedPeriodOf } from './runs.ts'
+import { newestRunOf, viewedPeriodOf } from './runs/runs.ts'
 import { type ChosenVersions, resolveSources } from './sources.ts'
 
 export type MonthState = ReturnType<typeof useMonthState>

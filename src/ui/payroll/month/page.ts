@@ -1,14 +1,14 @@
 import { type InjectionKey, inject, provide } from 'vue'
 import { useMonthState } from './month-state.ts'
-import { usePrintSettings } from './print-settings.ts'
-import { usePrinting } from './printing.ts'
-import { useProcessing } from './processing.ts'
-import { usePushActions } from './push-actions.ts'
-import { useReportView } from './report-view.ts'
-import { useRunActions } from './run-actions.ts'
-import { useSchoolHire } from './school-hire.ts'
-import { useSchoolHireActions } from './school-hire-actions.ts'
-import { useSchoolHireInsurance } from './school-hire-insurance.ts'
+import { useProcessing } from './processing/processing.ts'
+import { usePushActions } from './push/push-actions.ts'
+import { usePrintSettings } from './report/print-settings.ts'
+import { usePrinting } from './report/printing.ts'
+import { useReportView } from './report/report-view.ts'
+import { useRunActions } from './runs/run-actions.ts'
+import { useSchoolHire } from './school-hire/school-hire.ts'
+import { useSchoolHireActions } from './school-hire/school-hire-actions.ts'
+import { useSchoolHireInsurance } from './school-hire/school-hire-insurance.ts'
 
 type MonthPage = ReturnType<typeof createMonthPage>
 

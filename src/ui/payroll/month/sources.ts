@@ -1,12 +1,12 @@
 /** Which files the month is made from, and what the page says of them. */
 
 import type { MonthlySourceDetection } from '../../../shared/import-folder/import-watcher.ts'
-import type { DataSourceMode } from '../../../shared/payroll/input.ts'
+import type { DataSourceMode } from '../../../shared/payroll/month/input.ts'
 import type {
   SourceFileVersion,
   SourcePeriodInspection,
   SourceVersionKind,
-} from '../../../shared/payroll/sources.ts'
+} from '../../../shared/payroll/sources/sources.ts'
 
 export type ResolvedSources = Record<SourceVersionKind, { path?: string; name?: string }>
 /** The ids of the versions that the user has switched back to. */

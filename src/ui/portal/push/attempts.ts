@@ -1,6 +1,6 @@
 /** One attempt of each kind of step, with the result that is written after it. */
 
-import type { PushFileKind } from '../../../shared/payroll/push.ts'
+import type { PushFileKind } from '../../../shared/payroll/runs/push.ts'
 import type {
   DirectPayPushItem,
   InsurancePushItem,

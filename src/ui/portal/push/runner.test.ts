@@ -13,7 +13,7 @@ import { openView } from '../../../../tests/support/portal/driving.ts'
 import { type Mishap, startTestPortal } from '../../../../tests/support/portal/index.ts'
 import { SCHOOL_UNIT } from '../../../../tests/support/school.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
-import { VOUCHER_IMPORT_COLUMNS } from '../../../shared/payroll/voucher-line.ts'
+import { VOUCHER_IMPORT_COLUMNS } from '../../../shared/payroll/outputs/voucher-line.ts'
 import { insuranceRecordsOf } from '../../../shared/portal/push-files.ts'
 import type {
   PortalPushItem,

@@ -1,6 +1,6 @@
 /** Brings each result of a push to where it is kept. */
 
-import type { PortalPushStatus } from '../../../shared/payroll/push.ts'
+import type { PortalPushStatus } from '../../../shared/payroll/runs/push.ts'
 import {
   type PortalPushItem,
   type PortalPushOutcome,

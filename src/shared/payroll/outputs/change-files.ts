@@ -1,0 +1,42 @@
+/** What the change files of the active and the retired staff have in common. */
+
+import type { UnitSettings } from '../../app/settings.ts'
+import { formatPeriodZh, type Period, previousPayrollPeriod } from '../../periods.ts'
+import type { ImportWorkbookSheet, ReportSheet } from './report.ts'
+
+export interface ChangeImportFiles {
+  /** The data sheets, then the lookup sheets; none when there is nothing to import. */
+  workbookSheets: ImportWorkbookSheet[]
+  reportSheet: ReportSheet | null
+  warnings: string[]
+  /** Told for the retirees only: the previous month is not in the archive. */
+  baselineMissing?: boolean
+}
+
+export interface ChangeFileContext {
+  period: Period
+  unit: Pick<UnitSettings, 'unitImportCode' | 'unitFullName'>
+}
+
+const NAMED_PEOPLE = 8
+
+export function withoutChangeFiles(warnings: string[] = []): ChangeImportFiles {
+  return { workbookSheets: [], reportSheet: null, warnings }
+}
+
+export function previousMonthLabel(period: Period): string {
+  return formatPeriodZh(previousPayrollPeriod(period))
+}
+
+/** One warning that names the people, or none when there are none. */
+export function warnAbout(
+  subject: string,
+  people: readonly { name: string; idCard: string }[],
+  finding: string,
+  limit = NAMED_PEOPLE,
+): string[] {
+  if (!people.length) return []
+  const names = people.slice(0, limit).map(({ name, idCard }) => name || idCard)
+  const rest = people.length > limit ? ` 等 ${people.length} 人` : ''
+  return [`${subject}：${names.join('、')}${rest} ${finding}`]
+}

@@ -1,0 +1,146 @@
+import type { UnitSettings } from '../../app/settings.ts'
+import { distinct } from '../../lists.ts'
+import { withoutBlanks } from '../../text.ts'
+import { type CodeAndName, ECONOMIC_CLASSES as ECON } from './economic-classes.ts'
+import {
+  type InsuranceCategory,
+  normalizeInsuranceItemName,
+  sumSocialItemCategory,
+} from './insurance-items.ts'
+import { type ReportRow, type ReportSheet, tableSheet } from './report.ts'
+import { regularShareOf, type VoucherSheetInput } from './voucher-figures.ts'
+
+type PaymentItem = [name: string, amount: number]
+type Payee = [name: string, bank: string, account: string]
+
+const COLUMN_WIDTHS = {
+  '*单位代码': 12,
+  '*单位名称': 18,
+  '*部门经济科目代码': 14,
+  '*部门经济科目名称': 18,
+  摘要: 28,
+  '*金额': 12,
+  '*收款账户名称': 22,
+  '*收款账户开户行': 22,
+  '*收款账户账号': 22,
+  经办人: 10,
+  审核人: 10,
+  支付业务类型: 14,
+  确认不是政府采购项目支付: 22,
+}
+const SUMMARY_COLUMN = 4
+const AMOUNT_COLUMN = 5
+
+const DECLARED_ITEMS: InsuranceCategory[] = [
+  '养老保险个人',
+  '养老保险单位',
+  '职业年金个人',
+  '职业年金单位',
+  '医保个人',
+  '医保单位',
+  '生育保险',
+  '失业保险个人',
+  '失业保险单位',
+  '工伤保险',
+]
+
+/** The first that fits. A person's own share comes out of the basic salary. */
+const CLASSES_BY_CATEGORY: [RegExp, CodeAndName][] = [
+  [/个人/, ECON.basicSalary],
+  [/公积金/, ECON.housingFund],
+  [/职业年金/, ECON.annuity],
+  [/养老/, ECON.pension],
+  [/医疗|医保|大额|生育/, ECON.medical],
+  [/失业|工伤/, ECON.otherInsurance],
+]
+
+/** The sheet 保险导入: the payments of insurance, housing fund and tax that the portal is to make. */
+export function buildInsurancePaymentSheet(figures: VoucherSheetInput): ReportSheet {
+  const { unit, today } = figures
+  const prefix = `${stripCountyPrefixFromUnitName(unit.unitFullName)}${today.getMonth() + 1}月份`
+  const rows = listInsurancePaymentItems(figures).map(([item, amount]) => [
+    unit.unitImportCode.trim(),
+    unit.unitFullName,
+    ...economicCodeForPaymentItem(item),
+    prefix + item,
+    amount,
+    ...payeeForPaymentItem(item, unit),
+    ...['', '', '', '是'],
+  ])
+  return tableSheet('保险导入', COLUMN_WIDTHS, mergeInsurancePaymentRows(rows, prefix))
+}
+
+function stripCountyPrefixFromUnitName(unitFullName: string): string {
+  return unitFullName.trim().replace(/^澄阜县/, '')
+}
+
+function economicCodeForPaymentItem(item: string): CodeAndName {
+  if (item.startsWith('校聘')) return ECON.schoolHire
+  const category = withoutBlanks(normalizeInsuranceItemName(item))
+  return CLASSES_BY_CATEGORY.find(([words]) => words.test(category))?.[1] ?? ['', item]
+}
+
+function payeeForPaymentItem(item: string, unit: UnitSettings): Payee {
+  if (item.includes('公积金'))
+    return [unit.housingPayeeName, unit.housingPayeeBank, unit.housingPayeeAccount]
+  if (unit.taxPayeeSameAsSocial || !/个税|个人所得税/.test(item))
+    return [unit.socialPayeeName, unit.socialPayeeBank, unit.socialPayeeAccount]
+  return [
+    unit.taxPayeeName || unit.socialPayeeName,
+    unit.taxPayeeBank || unit.socialPayeeBank,
+    unit.taxPayeeAccount || unit.socialPayeeAccount,
+  ]
+}
+
+/** Makes one payment of the rows of like items that have the same class and payee. */
+export function mergeInsurancePaymentRows(rows: readonly ReportRow[], prefix: string): ReportRow[] {
+  const payments = rows.map((row) => readPayment(row, prefix))
+  const groups = Map.groupBy(payments, ({ cohort, side, family, cents, row }) =>
+    JSON.stringify([cohort, side, family, Math.sign(cents), row.toSpliced(SUMMARY_COLUMN, 2)]),
+  )
+  return [...groups.values()].map((group) => {
+    const { cohort, side, family, row } = group[0]
+    const labels = distinct(group.map(({ label }) => label)).join('、')
+    const what =
+      cohort === '校聘' && family === '医疗等' ? `医保等四险${side}` : `${labels}（${side}）`
+    const cents = group.reduce((sum, payment) => sum + payment.cents, 0)
+    return row.with(SUMMARY_COLUMN, prefix + cohort + what).with(AMOUNT_COLUMN, cents / 100)
+  })
+}
+
+function listInsurancePaymentItems(figures: VoucherSheetInput): PaymentItem[] {
+  const regular = regularShareOf(figures)
+  const { byItem = {}, tax = 0 } = figures.socialSecurity?.schoolHire ?? {}
+  const items: PaymentItem[] = [
+    ...DECLARED_ITEMS.map((item): PaymentItem => [item, sumSocialItemCategory(regular, item)]),
+    ['住房公积金个人', regular.housingFund],
+    ['住房公积金单位', regular.housingFund],
+    ['个人所得税', regular.tax],
+    ...Object.entries(byItem).map(([item, amount]): PaymentItem => [`校聘${item}`, amount]),
+    ['校聘个人所得税', tax],
+  ]
+  return items.filter(([, amount]) => amount !== 0)
+}
+
+function readPayment(row: ReportRow, prefix: string) {
+  const summary = String(row[SUMMARY_COLUMN])
+  const exactCents = Number(row[AMOUNT_COLUMN]) * 100
+  const cents = Math.round(exactCents)
+  if (!summary.startsWith(prefix) || !(Math.abs(exactCents - cents) <= 0.0001))
+    throw new Error('保险支付摘要或金额无效，不能汇总')
+  const item = summary.slice(prefix.length)
+  return {
+    row,
+    cents,
+    cohort: item.startsWith('校聘') ? '校聘' : '在职',
+    side: item.includes('个人') ? '个人' : '单位',
+    family: familyOf(item),
+    label: item.replace(/^校聘|（个人）|（单位）|个人$|单位$/g, ''),
+  }
+}
+
+function familyOf(item: string) {
+  if (/公积金|所得税|个税/.test(item)) return item
+  if (/养老|年金/.test(item)) return '养老年金'
+  return /医疗|医保|工伤|失业|生育/.test(item) ? '医疗等' : item
+}

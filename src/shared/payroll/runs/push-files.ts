@@ -1,0 +1,118 @@
+import { formatLocalDate } from '../../dates.ts'
+import { distinct } from '../../lists.ts'
+import { isSinceStartOf, type Period } from '../../periods.ts'
+import { toTrimmedText, withoutBlanks } from '../../text.ts'
+import type { ImportWorkbookSheet, ReportRow } from '../outputs/report.ts'
+import {
+  type BackpayFileKind,
+  type BackpayRowKey,
+  isBackpayFileKind,
+  type PushFileResult,
+} from './push.ts'
+
+/** One file as it is uploaded. */
+export interface PushFilePayload {
+  /** The import file it was taken from. */
+  filePath: string
+  fileName: string
+  base64: string
+  size: number
+  /** The batch sheet of a salary file, the salary category of a back-pay file. */
+  salaryType: string
+  rowCount: number
+  /** Only of salary files. */
+  batchCode?: string
+}
+
+export interface BackpayPushFile extends PushFilePayload {
+  kind: BackpayFileKind
+  rowKeys: BackpayRowKey[]
+  /** Absent when the file may be uploaded. */
+  blockedReason?: string
+}
+
+export interface PreparedSalaryPush {
+  salaryFiles: PushFilePayload[]
+  retiredSalaryFiles: PushFilePayload[]
+  backpayFiles: BackpayPushFile[]
+  warnings: string[]
+}
+
+/** All that is known of the back pay that went to the portal in a month. */
+export interface BackpayPushHistory {
+  period: Period
+  periodResults: readonly PushFileResult[]
+  /** ISO time. */
+  lastRestoreAt?: string
+  legacyPushedWithoutRecords: boolean
+}
+
+const NO_CATEGORY = '未填工资类别'
+const USUAL_BATCH_COLUMN = 8
+
+/** The portal adds up what is uploaded, so a row that may be there already never goes again. */
+export function explainBackpayPushBlock({
+  rowKeys,
+  periodResults,
+  period,
+  lastRestoreAt,
+  legacyPushedWithoutRecords,
+}: BackpayPushHistory & { rowKeys: readonly BackpayRowKey[] }): string | undefined {
+  if (lastRestoreAt && isSinceStartOf(period, lastRestoreAt))
+    return `本机在 ${formatLocalDate(new Date(lastRestoreAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
+  if (legacyPushedWithoutRecords)
+    return '本期工资在升级前已经推送过，当时没有逐文件记录，补发是否已上传一体化无法确认。补发是累加导入，为防止重复不自动上传，请到一体化核实后人工处理'
+
+  const uploaded = backpayKeysWith('success', periodResults)
+  const uncertain = backpayKeysWith('unknown', periodResults)
+  const repeated = rowKeys.filter((key) => key && (uploaded.has(key) || uncertain.has(key)))
+  if (!repeated.length) return undefined
+  const idCards = repeated.slice(0, 5).map((key) => key.split('|')[0])
+  const people = idCards.join('、') + (repeated.length > 5 ? ' 等' : '')
+  const uncertainCount = repeated.filter((key) => uncertain.has(key)).length
+  const detail = uncertainCount
+    ? `其中 ${uncertainCount} 行上次上传结果不明`
+    : '这些行本期已上传成功过'
+  return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
+}
+
+export function groupBackpayRowsByCategory(rows: readonly ReportRow[]): Map<string, ReportRow[]> {
+  return Map.groupBy(rows, (row) => toTrimmedText(row[3]) || NO_CATEGORY)
+}
+
+export function appendSalaryTypeToFileName(fileName: string, salaryType: string): string {
+  const suffix = (salaryType || NO_CATEGORY).replace(/[<>:"/\\|?*\p{Cc}]/gu, '_').slice(0, 24)
+  const [, base = fileName, extension = '.xls'] = fileName.match(/^(.+)(\.[^.]+)$/) ?? []
+  return `${base}_${suffix}${extension}`
+}
+
+/** 001, or 001-002 where the second three digits name the batch. */
+export function isBatchCode(text: string): boolean {
+  return /^\d{3}(-\d{3})?$/.test(text)
+}
+
+/** The codes that a batch sheet claims; `batchCode` only where it claims exactly one. */
+export function readBatchCodes(
+  { name, aoa: [header = [], ...rows] }: ImportWorkbookSheet,
+  defaultCode?: string,
+): { codes: string[]; batchCode?: string } {
+  const headed = header.findIndex(
+    (cell) => withoutBlanks(cell).replace(/[*＊]/g, '') === '工资批次编码',
+  )
+  const column = headed < 0 && header.length > USUAL_BATCH_COLUMN ? USUAL_BATCH_COLUMN : headed
+  const inRows = rows
+    .map((row) => toTrimmedText(row[column]))
+    .filter((code) => /^\d{3}$/.test(code))
+  const inName = name.split('-').at(1)
+  const codes = inRows.length ? distinct(inRows) : [inName ?? defaultCode ?? []].flat()
+  const isClear = codes.length === 1 && (!inName || inName === codes[0])
+  return { codes, batchCode: isClear ? codes[0] : undefined }
+}
+
+function backpayKeysWith(outcome: PushFileResult['outcome'], results: readonly PushFileResult[]) {
+  return new Set(
+    results
+      .filter((result) => isBackpayFileKind(result.kind) && result.outcome === outcome)
+      .flatMap(({ rowKeys = [] }) => rowKeys.map((key) => key.trim())),
+  )
+}

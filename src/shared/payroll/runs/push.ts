@@ -1,0 +1,80 @@
+import { parseJsonList } from '../../json.ts'
+import type { PayrollReconciliation } from '../outputs/report.ts'
+
+export const PUSH_TARGETS = ['insurance', 'voucher', 'salary'] as const
+const PUSH_FILE_KINDS = ['salary', 'retired-salary', 'backpay', 'retired-backpay'] as const
+/** "unknown": the portal gave no certain answer, so the file may have arrived. */
+const PUSH_FILE_OUTCOMES = ['success', 'failed', 'unknown'] as const
+
+const PUSH_STATUSES = ['not-pushed', 'queued', 'success', 'failed', 'needs-repush'] as const
+const REVIEW_STATUSES = ['not-reviewed', 'success', 'failed'] as const
+
+export type PushTarget = (typeof PUSH_TARGETS)[number]
+export type PushFileKind = (typeof PUSH_FILE_KINDS)[number]
+export type BackpayFileKind = Extract<PushFileKind, 'backpay' | 'retired-backpay'>
+export type PortalPushStatus = (typeof PUSH_STATUSES)[number]
+export type SalaryReviewStatus = (typeof REVIEW_STATUSES)[number]
+
+/** Identity number, year, month and salary category of a back-pay row, joined by "|". */
+export type BackpayRowKey = string
+
+export interface PushFileResult {
+  kind: PushFileKind
+  fileName: string
+  salaryType?: string
+  outcome: (typeof PUSH_FILE_OUTCOMES)[number]
+  message?: string
+  rowKeys?: BackpayRowKey[]
+  at: string
+}
+
+export interface PeriodPushFileResult extends PushFileResult {
+  /** 0 for a row of the back-pay ledger. */
+  runId: number
+}
+
+export type PushPreconditionResult =
+  | {
+      ok: true
+      /** They may be in the portal although no run of the month says so. */
+      untracedTargets?: PushTarget[]
+    }
+  | { ok: false; reason: string; reconciliation?: PayrollReconciliation | null }
+
+export function normalizePushStatus(value: unknown): PortalPushStatus {
+  return PUSH_STATUSES.find((status) => status === value) ?? 'not-pushed'
+}
+
+export function normalizeReviewStatus(value: unknown): SalaryReviewStatus {
+  return REVIEW_STATUSES.find((status) => status === value) ?? 'not-reviewed'
+}
+
+/** An unknown result is stored as "failed". Back pay has its ledger, unless its push was cut off. */
+export function mayHaveArrived(target: PushTarget, status: PortalPushStatus): boolean {
+  return target === 'salary' ? status === 'queued' : status !== 'not-pushed'
+}
+
+export function isBackpayFileKind(kind: PushFileKind): kind is BackpayFileKind {
+  return kind === 'backpay' || kind === 'retired-backpay'
+}
+
+export function parsePushFileResults(text: string | null | undefined): PushFileResult[] {
+  return parseJsonList(text).flatMap((value) => readPushFileResult(value) ?? [])
+}
+
+/** Nothing when the value is no result of a known kind and outcome. */
+export function readPushFileResult(value: unknown): PushFileResult | undefined {
+  const given = Object(value) as Record<string, unknown>
+  const kind = PUSH_FILE_KINDS.find((kind) => kind === given.kind)
+  const outcome = PUSH_FILE_OUTCOMES.find((outcome) => outcome === given.outcome)
+  if (!kind || !outcome) return undefined
+  return {
+    kind,
+    fileName: String(given.fileName ?? ''),
+    ...(given.salaryType ? { salaryType: String(given.salaryType) } : {}),
+    outcome,
+    ...(given.message ? { message: String(given.message) } : {}),
+    ...(Array.isArray(given.rowKeys) ? { rowKeys: given.rowKeys.map(String) } : {}),
+    at: String(given.at ?? ''),
+  }
+}

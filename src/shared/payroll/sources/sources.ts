@@ -1,0 +1,141 @@
+/** What the three files of a month hold, and the versions in which they are kept. */
+
+import { roundMoney } from '../../money.ts'
+
+/** The sheet of the salary workbook that holds those in service. */
+export const ACTIVE_SHEET_NAME = '公办在职'
+
+export interface ParsedSalaryWorkbook {
+  /** The total row of 公办在职. */
+  active: Record<string, number>
+  /** The total row of the survivors; empty without their sheet. */
+  survivor: Record<string, number>
+  activePeople: SalaryWorkbookPerson[]
+  survivorPeople: SalaryWorkbookPerson[]
+}
+
+export interface SalaryWorkbookPerson {
+  /** As `normalizeIdCardKey` gives it. */
+  idCard: string
+  name: string
+  account: string
+  /** As Excel numbers it. */
+  rowNumber: number
+  values: Record<string, number>
+}
+
+export interface ParsedSocialSecurityFile {
+  /** The sum of each item, in the order of the file. */
+  byItem: Record<string, number>
+  /** The rows that went into the sums. */
+  rowCount: number
+  periods: SourcePeriodRange[]
+  /** Set by the split, in a month with school-hired insurance or tax. */
+  schoolHire?: SchoolHireSplit
+}
+
+export interface SchoolHireSplit {
+  /** The regular staff's part of each item, under keys such as "失业保险（个人）". */
+  regularByItem: Record<string, number>
+  /** The school-hired staff's part, and their totals. */
+  byItem: Record<string, number>
+  personal: number
+  employer: number
+  tax: number
+}
+
+export interface ParsedTaxFile {
+  totalTax: number
+  rows: TaxFileRow[]
+  missingIdCards: TaxFileRow[]
+  invalidPeriodRows: TaxFileRow[]
+  periods: SourcePeriodRange[]
+  /** Both set by the split. */
+  schoolHireTax?: number
+  personnelScope?: TaxPersonnelScope
+}
+
+export interface TaxPersonnelScope {
+  /** The salary month whose tax the file declares. */
+  period: string
+  regular: TaxFileRow[]
+  school: TaxFileRow[]
+  unmatched: TaxFileRow[]
+}
+
+export interface TaxFileRow {
+  /** As `normalizeIdCardKey` gives it; may be empty. */
+  idCard: string
+  name: string
+  taxAmount: number
+  rowNumber: number
+}
+
+/** The rows of a file that name the same first and last month, both as month keys. */
+export interface SourcePeriodRange {
+  startMonth: string
+  endMonth: string
+  rowCount: number
+}
+
+export interface ParsedMonthlySources {
+  salary?: ParsedSalaryWorkbook
+  socialSecurity?: ParsedSocialSecurityFile
+  tax?: ParsedTaxFile
+}
+
+/** Has a member for each file that was given. */
+export interface SourcePeriodInspection {
+  socialSecurity?: { periods: string[]; message: string }
+  tax?: { periods: string[]; message: string }
+}
+
+export type SourceVersionKind = 'salary' | 'social' | 'tax'
+
+/** One content that a kind of file has had in a month. */
+export interface SourceFileVersion {
+  id: number
+  year: number
+  month: number
+  kind: SourceVersionKind
+  /** Where it was last registered from. */
+  filePath: string
+  /** Our own copy. */
+  archivePath: string | null
+  fileName: string
+  fileSize: number
+  sha256: string
+  rowCount: number
+  totalAmount: number
+  summary: Record<string, unknown>
+  status: 'current' | 'replaced'
+  replacedAt: string | null
+  createdAt: string
+}
+
+export function normalizeSourceVersionKind(kind: unknown): SourceVersionKind {
+  return kind === 'social' || kind === 'tax' ? kind : 'salary'
+}
+
+export function sourceVersionKindLabel(kind: SourceVersionKind): string {
+  return { salary: '工资表', social: '社保', tax: '个税' }[kind]
+}
+
+/** The tax by identity number. */
+export type TaxAmounts = Record<string, number>
+
+/** A person's later row replaces an earlier one. */
+export function taxAmountsByIdCard(tax?: ParsedTaxFile): TaxAmounts {
+  const rows = tax?.rows.filter(({ idCard }) => idCard) ?? []
+  return Object.fromEntries(rows.map(({ idCard, taxAmount }) => [idCard, taxAmount]))
+}
+
+export function salaryTaxDiffersFromTaxFile(
+  { activePeople }: Pick<ParsedSalaryWorkbook, 'activePeople'>,
+  taxes: TaxAmounts,
+): boolean {
+  return activePeople.some(
+    ({ idCard, values }) =>
+      idCard in taxes && roundMoney(taxes[idCard]) !== roundMoney(values.当月个人所得税),
+  )
+}

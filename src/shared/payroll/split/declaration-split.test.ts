@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { ID_CARDS, type Someone } from '../../../../tests/support/salary-tables.ts'
+import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
+import { parseYearMonth } from '../../temp-payroll/year-month.ts'
+import { classifySocialRow, type SocialDeclarationRow } from './declaration.ts'
+import { buildSocialDeclarationSplit } from './declaration-split.ts'
+import { buildTaxPersonnelScope } from './tax-scope.ts'
+
+type Declared = Partial<SocialDeclarationRow>
+
+/** Two regular people. */
+const BASIS = {
+  headcount: 2,
+  idCards: [ID_CARDS.甲, ID_CARDS.乙],
+  personal: { 'pension-institution': 800, annuity: 400, unemployment: 30 },
+  medicalPersonalMerged: 210,
+}
+
+/** Of each item: the regular staff's amount and the one school-hired person's. */
+const ITEMS: Record<string, [regular: number | null, school: number | null]> = {
+  '机关事业单位养老(个人缴纳)': [800, null],
+  '机关事业单位养老(单位缴纳)': [1600, null],
+  '企业职工养老(个人)': [null, 240],
+  '企业职工养老(单位)': [null, 480],
+  '职业年金(个人缴纳)': [400, null],
+  '职业年金(单位缴纳)': [800, null],
+  '基本医疗(个人缴纳)': [200, 60],
+  '基本医疗(单位缴纳)': [700, 210],
+  '大额医疗(个人)': [10, 5],
+  '大额医疗(单位)': [10, 5],
+  '失业保险(个人缴纳)': [30, 15],
+  '失业保险(单位缴纳)': [30, 15],
+  工伤保险: [20, 6],
+  生育保险: [40, 12],
+}
+
+function schoolRow(changes: object = {}) {
+  const shared = { 'medical-large': 5, unemployment: 15 }
+  return {
+    rowIndex: 1,
+    name: '丙',
+    idCard: ID_CARDS.丙,
+    coverage: {},
+    otherDeductions: { personalTax: null },
+    personalInsurance: { 'pension-enterprise': 240, 'medical-basic': 60, ...shared },
+    employerInsurance: {
+      'pension-enterprise': 480,
+      'medical-basic': 210,
+      ...shared,
+      injury: 6,
+      maternity: 12,
+    },
+    ...changes,
+  } as unknown as TemporaryPayrollRow
+}
+
+/** A change of null takes the item's row out; an unknown item adds a row. */
+function split(schoolRows: TemporaryPayrollRow[], changes: Record<string, Declared | null> = {}) {
+  const rows = Object.keys({ ...ITEMS, ...changes }).flatMap((itemName, index) => {
+    const [regular, ofSchool] = ITEMS[itemName] ?? [0, null]
+    const school = schoolRows.length ? ofSchool : null
+    const headcount = (regular === null ? 0 : 2) + (school === null ? 0 : 1)
+    if (changes[itemName] === null || !(headcount || changes[itemName])) return []
+    const month = { periodStart: '2025-03', periodEnd: '2025-03', chargeType: '正常 应缴' }
+    const amount = (regular ?? 0) + (school ?? 0)
+    const row = { rowIndex: index + 2, unitCode: '', projectName: '', itemName, headcount, amount }
+    return { ...row, ...month, ...changes[itemName] } as SocialDeclarationRow
+  })
+  return buildSocialDeclarationSplit(rows, '2025-03', BASIS, schoolRows, 7)
+}
+
+test('months are read from six digits, written dates and date serials', () =>
+  assert.deepEqual(
+    ['202503', '2025年 3月', '2025/03/31', 45000, '20250301', '2025-13', 19999].map(parseYearMonth),
+    ['2025-03', '2025-03', '2025-03', '2023-03', '', '', ''],
+  ))
+
+const classifications = {
+  '机关事业单位基本养老保险(个人缴纳)': 'pension-institution personal',
+  '职工基本医疗保险（单位）': 'medical-basic employer',
+  机关事业单位工伤保险: 'injury employer',
+  机关事业单位职业年金: 'ambiguous-side',
+  失业保险个人缴单位缴: 'ambiguous-side',
+  '生育保险(个人)': 'side-not-applicable',
+  合计: 'unknown-item',
+}
+for (const [itemName, expected] of Object.entries(classifications))
+  test(`${itemName} is ${expected}`, () => {
+    const result = classifySocialRow({ projectName: '', itemName })
+    assert.equal(result.ok ? `${result.item} ${result.side}` : result.reason, expected)
+  })
+
+test('rows of earlier months are left out', () => {
+  const earlier = { periodStart: '2025-01', periodEnd: '2025-02', amount: 99, chargeType: '补缴' }
+  const { rowCount, byItem, schoolHire } = split([], { '失业(个人)': earlier })
+  assert.deepEqual(
+    [rowCount, byItem.工伤保险, byItem['失业(个人)'], schoolHire],
+    [12, 20, undefined, undefined],
+  )
+})
+
+const inseparable = (reason: string) => `本期申报无法可靠分离，已停止生成：${reason}。`
+const unsplittable = (...lines: string[]) =>
+  ['本期社保无法可靠拆分，已停止生成：', ...lines].join('\n')
+
+const withoutSchoolHire: [Record<string, Declared | null>, string][] = [
+  [
+    { '基本医疗(个人缴纳)': { amount: 200.01 } },
+    inseparable('医疗个人合计申报210.01元，在职210元，差0.01元'),
+  ],
+  [{ '失业保险(个人缴纳)': { amount: 31 } }, inseparable('失业保险个人申报31元，在职30元')],
+  [{ '职业年金(个人缴纳)': null }, inseparable('annuity个人申报与在职400元不一致或缺行')],
+  [{ '失业保险(单位缴纳)': { headcount: 3 } }, inseparable('失业保险申报各行人数冲突：2、3')],
+  [{ 工伤保险: { headcount: 3 } }, inseparable('工伤保险申报3人，在职名册2人，差1人')],
+  [
+    { '企业职工养老(个人)': { headcount: 1 } },
+    inseparable('企业职工养老含校聘部分，但未启用校聘人员或缺少本期拆分依据'),
+  ],
+  [
+    {
+      工伤保险: { chargeType: '补缴' },
+      生育保险: { amount: -1 },
+      合计: { periodStart: '', amount: 9 },
+    },
+    unsplittable(
+      '第16行缺少有效所属期，不能确定是否属于本期',
+      '第14行「工伤保险」属于本期跨月或补缴退费，金额20元，缺少单独归属依据',
+      '第15行「生育保险」金额或缴费人数无效',
+    ),
+  ],
+]
+for (const [changes, message] of withoutSchoolHire)
+  test(`the month stops over ${Object.keys(changes)}`, () =>
+    assert.throws(() => split([], changes), { message }))
+
+test('what the school-hired staff pay is taken off every declared amount', () => {
+  const { schoolHire } = split([schoolRow()])
+  const partsOf = (key: string) => [schoolHire?.regularByItem[key], schoolHire?.byItem[key]]
+  assert.deepEqual([schoolHire?.personal, schoolHire?.employer, schoolHire?.tax], [320, 728, 7])
+  assert.deepEqual(partsOf('职工基本医疗保险（个人）'), [200, 60])
+  assert.deepEqual(partsOf('企业职工基本养老保险（单位）'), [0, 480])
+  assert.deepEqual(partsOf('工伤保险（单位）'), [20, 6])
+})
+
+test('with school-hired staff every problem is listed', () => {
+  const row = schoolRow({ idCard: ID_CARDS.甲, coverage: { injury: false } })
+  const changes = {
+    '失业保险(个人缴纳)': { amount: 46 },
+    '大额医疗(个人)': { amount: 15.5 },
+    生育保险: null,
+  }
+  assert.throws(() => split([row], changes), {
+    message: unsplittable(
+      '校聘第1行证件号码缺失、重复或与在职名册重叠',
+      '校聘第1行工伤保险标记未参保但金额为6元',
+      '失业保险个人金额不符：申报46元，在职30元＋校聘15元，差1.00元',
+      '工伤保险人数不符：申报3人，在职2人＋校聘0人，差1人',
+      '生育保险单位缺少本期申报行',
+      '生育保险单位金额不符：申报0元，在职-12元＋校聘12元，差0.00元（分摊为负）',
+      '医疗合计（个人，含大额医疗互助）金额不符：申报275.5元，在职210元＋校聘65元，差0.5元',
+    ),
+  })
+})
+
+function scopeOf(taxes: [Someone, number][], personalTax: number | null = null) {
+  const rows = taxes.map(([name, taxAmount], index) => ({
+    name,
+    idCard: ID_CARDS[name],
+    taxAmount,
+    rowNumber: index + 2,
+  }))
+  const ledger = [schoolRow({ otherDeductions: { personalTax } })]
+  return buildTaxPersonnelScope({ rows }, BASIS.idCards, ledger, '2025-02')
+}
+
+test('a stranger without tax is only unmatched', () => {
+  const { regular, school, unmatched } = scopeOf([
+    ['甲', -5],
+    ['丙', 0],
+    ['丁', 0],
+  ])
+  assert.deepEqual(
+    [regular, school, unmatched].map((rows) => rows.map(({ name }) => name).join()),
+    ['甲', '丙', '丁'],
+  )
+})
+
+const taxRefusals: [[Someone, number][], withheld: number | null, RegExp][] = [
+  [
+    [
+      ['甲', 1],
+      ['甲', 2],
+    ],
+    null,
+    /个税第3行（甲）证件号码重复/,
+  ],
+  [[['丁', 1]], null, /税额1\.00元，证件号码无法匹配/],
+  [[['丙', -20]], null, /校聘退税-20\.00元/],
+  [[], 35, /丙已扣税额无有效申报记录/],
+  [[['丙', 35]], null, /申报35\.00元，2025-02校聘工资已扣未填元/],
+]
+for (const [taxes, withheld, message] of taxRefusals)
+  test(`the tax file is refused: ${message.source}`, () =>
+    assert.throws(() => scopeOf(taxes, withheld), message))

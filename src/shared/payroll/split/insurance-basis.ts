@@ -1,0 +1,132 @@
+/** What the regular staff themselves paid in a month; the declared amounts are held against it. */
+
+import { normalizeIdCardKey } from '../../identity.ts'
+import { distinct } from '../../lists.ts'
+import { sumMoney } from '../../money.ts'
+import type { AmountsByKind } from '../../temp-payroll/insurance-kinds.ts'
+import { toTrimmedText } from '../../text.ts'
+import type { HistorySalaryRecord } from '../history/history.ts'
+import { BACKPAY_ROW_COLUMNS, BACKPAY_SHEET_NAME, backpayAmount } from '../outputs/backpay.ts'
+import type { PayrollReportSnapshot } from '../outputs/report.ts'
+import type { ParsedSalaryWorkbook } from '../sources/sources.ts'
+import { idCardBatchKey, sumOfPeople } from '../tables/salary-people.ts'
+
+export interface PersonalInsuranceBasis {
+  headcount: number
+  idCards: string[]
+  /** Pension, annuity and unemployment. */
+  personal: AmountsByKind
+  /** Basic and large medical together. */
+  medicalPersonalMerged: number
+}
+
+export interface TaxBasis {
+  personalTax: number | null
+  /** Where the tax comes from, or why it is missing. */
+  personalTaxNote: string
+}
+
+export interface InsuranceBasis extends PersonalInsuranceBasis, TaxBasis {
+  source: 'current-tables' | 'history'
+  housingPersonal: number
+  names: string[]
+}
+
+export interface BasisPerson {
+  idCard: string
+  name: string
+  values: Record<string, unknown>
+}
+
+const HISTORY_BASIS_SUM_FIELDS = [
+  '养老保险缴费',
+  '职业年金缴费',
+  '医疗保险',
+  '失业保险',
+  '公积金',
+  '补扣工资',
+  '当月个人所得税',
+]
+
+export function buildInsuranceBasis(
+  people: readonly BasisPerson[],
+  source: InsuranceBasis['source'],
+  tax: TaxBasis,
+): InsuranceBasis {
+  return {
+    source,
+    headcount: people.length,
+    personal: {
+      'pension-institution': sumOfPeople(people, '养老保险缴费'),
+      annuity: sumOfPeople(people, '职业年金缴费'),
+      unemployment: sumOfPeople(people, '失业保险'),
+    },
+    medicalPersonalMerged: sumOfPeople(people, '医疗保险'),
+    housingPersonal: sumOfPeople(people, '公积金'),
+    ...tax,
+    idCards: people.map(({ idCard }) => idCard),
+    names: people.map(({ name }) => name.trim()).filter(Boolean),
+  }
+}
+
+export function insuranceBasisOfWorkbook(salary: ParsedSalaryWorkbook): PersonalInsuranceBasis {
+  const { active, activePeople } = salary
+  const idCards = distinct(activePeople.map(({ idCard }) => idCard).filter(Boolean))
+  return {
+    headcount: idCards.length,
+    idCards,
+    personal: {
+      'pension-institution': active.养老保险,
+      annuity: active.职业年金,
+      unemployment: active.失业保险,
+    },
+    medicalPersonalMerged: active.医保大病统筹,
+  }
+}
+
+/** One entry for each person, from the last record of each of the person's batches. */
+export function mergeHistoryActiveRecords(
+  records: readonly Pick<HistorySalaryRecord, 'idCard' | 'name' | 'batchId' | 'values'>[],
+): BasisPerson[] {
+  const latest = new Map(
+    records.map((record) => [idCardBatchKey(record.idCard, record.batchId), record]),
+  )
+  const byPerson = Map.groupBy(latest.values(), ({ idCard }) => normalizeIdCardKey(idCard))
+  byPerson.delete('')
+  return Array.from(byPerson, ([idCard, batches]) => {
+    const [{ name, values }] = batches
+    const sums = HISTORY_BASIS_SUM_FIELDS.map((field) => [field, sumOfPeople(batches, field)])
+    return {
+      idCard,
+      name: toTrimmedText(name || values.姓名),
+      values: { ...values, ...Object.fromEntries(sums) },
+    }
+  })
+}
+
+/** In the salary-workbook mode only a run's back-pay sheet tells the tax from other deductions. */
+export function taxBasisFromReportSnapshot(
+  snapshot: Partial<PayrollReportSnapshot> | undefined,
+  people: readonly BasisPerson[],
+): TaxBasis {
+  const sheets = snapshot?.ok && Array.isArray(snapshot.sheets) ? snapshot.sheets : []
+  const rows = sheets.find((sheet) => sheet?.name === BACKPAY_SHEET_NAME)?.rows
+  if (!Array.isArray(rows)) return missingTax('该期报表缺少完整个税分项快照，请核实历史个税依据')
+  if (!rows.every((row) => Array.isArray(row) && row.length > BACKPAY_ROW_COLUMNS.taxDeduction))
+    return missingTax('该期报表个税分项快照不完整，请核实历史个税依据')
+
+  const idCards = new Set(people.map(({ idCard }) => idCard))
+  const ownRows = rows.filter(([idCard]) => idCards.has(normalizeIdCardKey(idCard)))
+  return {
+    personalTax: sumMoney(ownRows.map((row) => -backpayAmount(row, 'taxDeduction'))),
+    personalTaxNote: '在职个税取该期有效报表保存的个税分项',
+  }
+}
+
+export function missingTax(personalTaxNote: string): TaxBasis {
+  return { personalTax: null, personalTaxNote }
+}
+
+export function inseparableError(reason: string): Error {
+  return new Error(`本期申报无法可靠分离，已停止生成：${reason}。`)
+}

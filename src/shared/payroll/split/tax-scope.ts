@@ -1,0 +1,88 @@
+/** Whose tax each row of the tax file is: the regular or the school-hired staff's. */
+
+import { normalizeIdCardKey } from '../../identity.ts'
+import { roundMoney } from '../../money.ts'
+import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
+import type { ParsedTaxFile, TaxFileRow, TaxPersonnelScope } from '../sources/sources.ts'
+import { inseparableError } from './insurance-basis.ts'
+
+/** `period` is the salary month whose tax the file declares; the ledger rows are of that month. */
+export function buildTaxPersonnelScope(
+  tax: Pick<ParsedTaxFile, 'rows'>,
+  activeIdCards: readonly string[],
+  schoolRows: readonly TemporaryPayrollRow[],
+  period: string,
+): TaxPersonnelScope {
+  const schoolIdCards = schoolRows.map(({ idCard }) => idCard)
+  const { regular, school } = splitTaxRowsByCohort(tax.rows, activeIdCards, schoolIdCards)
+  assertDeclaredTaxWithheld(school, schoolRows, period)
+  const matched = new Set([...regular, ...school])
+  return { period, regular, school, unmatched: tax.rows.filter((row) => !matched.has(row)) }
+}
+
+function splitTaxRowsByCohort(
+  rows: readonly TaxFileRow[],
+  activeIdCards: readonly string[],
+  schoolIdCards: readonly string[],
+): Pick<TaxPersonnelScope, 'regular' | 'school'> {
+  const active = new Set(activeIdCards.map(normalizeIdCardKey).filter(Boolean))
+  const schoolHired = Map.groupBy(schoolIdCards.map(normalizeIdCardKey).filter(Boolean), String)
+  const [regular, school]: TaxFileRow[][] = [[], []]
+  const met = new Set<string>()
+  for (const row of rows) {
+    const idCard = normalizeIdCardKey(row.idCard)
+    const ledgerRowCount = schoolHired.get(idCard)?.length ?? 0
+    const refusal = (reason: string) =>
+      inseparableError(`个税第${row.rowNumber ?? '?'}行（${row.name}）${reason}`)
+    if (!Number.isFinite(row.taxAmount)) throw refusal('税额无效')
+    if (met.has(idCard)) throw refusal('证件号码重复，不能分摊税额')
+    if (idCard) met.add(idCard)
+    if (active.has(idCard) && ledgerRowCount) throw refusal('同时出现在在职和校聘名册')
+    if (ledgerRowCount > 1) throw refusal('对应校聘工资记录重复，不能分配税额')
+
+    const amount = row.taxAmount.toFixed(2)
+    if (ledgerRowCount && row.taxAmount < 0)
+      throw refusal(`校聘退税${amount}元，需核实退税凭据，不能直接冲减本期付款`)
+    if (active.has(idCard)) regular.push(row)
+    else if (ledgerRowCount) school.push(row)
+    else if (row.taxAmount) throw refusal(`税额${amount}元，证件号码无法匹配在职或校聘名册`)
+  }
+  return { regular, school }
+}
+
+export function taxScopeWarnings(tax: ParsedTaxFile | undefined, missingCount: number): string[] {
+  const unmatched = tax?.personnelScope?.unmatched
+  if (!unmatched)
+    return missingCount > 0 ? [`个税表有 ${missingCount} 人在在职工资中找不到对应记录，未回写`] : []
+  const names = unmatched.map(({ name }) => name).join('、')
+  return unmatched.length
+    ? [`个税表有 ${unmatched.length} 人未匹配在职或校聘工资：${names}；请核对人员归属。`]
+    : []
+}
+
+function assertDeclaredTaxWithheld(
+  declared: readonly TaxFileRow[],
+  schoolRows: readonly TemporaryPayrollRow[],
+  period: string,
+) {
+  const keyOf = ({ idCard }: { idCard: string }) => normalizeIdCardKey(idCard)
+  const declaredIdCards = new Set(declared.map(keyOf))
+  for (const row of schoolRows) {
+    const withheld = row.otherDeductions.personalTax ?? 0
+    if (!Number.isFinite(withheld) || (withheld && !declaredIdCards.has(keyOf(row))))
+      throw new Error(
+        `校聘个税差异：${row.name}已扣税额无有效申报记录，请核对${period}校聘工资和个税文件。`,
+      )
+  }
+
+  const withheldTax = new Map(
+    schoolRows.map((row) => [keyOf(row), row.otherDeductions.personalTax]),
+  )
+  for (const row of declared) {
+    const withheld = withheldTax.get(keyOf(row))
+    if (roundMoney(withheld ?? 0) !== roundMoney(row.taxAmount))
+      throw new Error(
+        `校聘个税差异：${row.name}，申报${row.taxAmount.toFixed(2)}元，${period}校聘工资已扣${withheld?.toFixed(2) ?? '未填'}元；请先核对校聘工资，不重复扣入在职工资。`,
+      )
+  }
+}

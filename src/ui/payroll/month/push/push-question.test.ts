@@ -1,0 +1,24 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { PortalPushStatus } from '../../../../shared/payroll/runs/push.ts'
+import { repeatQuestion } from './push-question.ts'
+
+const run = (salary: PortalPushStatus, insurance: PortalPushStatus) =>
+  ({
+    salaryPushStatus: salary,
+    insurancePushStatus: insurance,
+    voucherPushStatus: 'success',
+  }) as const
+const fresh = run('not-pushed', 'not-pushed')
+
+const cases: [string, own: typeof fresh, earlier: typeof fresh, RegExp][] = [
+  ['nothing pushed', fresh, fresh, /^$/],
+  ['a failed salary, whose back pay has its ledger', run('failed', 'not-pushed'), fresh, /^$/],
+  ['needs a repeat', run('not-pushed', 'needs-repush'), fresh, /^保险已经推送过或标记为需要重推，/],
+  ['an unknown result', run('not-pushed', 'failed'), fresh, /^保险本月已经推送过或结果未确认，/],
+  ['a month generated again', fresh, run('needs-repush', 'needs-repush'), /^保险本月/],
+  ['both rules', run('queued', 'success'), fresh, /^工资、保险本月/],
+]
+for (const [name, own, earlier, question] of cases)
+  test(`the question before a push: ${name}`, () =>
+    assert.match(repeatQuestion(own, [earlier], ['salary', 'insurance']) ?? '', question))

@@ -1,0 +1,31 @@
+/** Whether a push must be asked about first, because it may repeat an earlier one. */
+
+import { mayHaveArrived, type PushTarget } from '../../../../shared/payroll/runs/push.ts'
+import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
+import { PUSH_TARGET_NAMES } from '../../../../shared/portal/push-items.ts'
+
+type PushStatuses = Pick<MonthlyPayrollRun, `${PushTarget}PushStatus`>
+
+export function repeatQuestion(
+  run: PushStatuses,
+  runsOfMonth: readonly PushStatuses[],
+  targets: readonly PushTarget[],
+  untracedTargets: readonly PushTarget[] = [],
+): string | undefined {
+  const wasPushed = (target: PushTarget) =>
+    ['success', 'needs-repush'].includes(run[`${target}PushStatus`])
+  const found = targets.filter(
+    (target) =>
+      wasPushed(target) ||
+      untracedTargets.includes(target) ||
+      [run, ...runsOfMonth].some((some) => mayHaveArrived(target, some[`${target}PushStatus`])),
+  )
+  if (!found.length) return undefined
+  return found.every(wasPushed)
+    ? `${targetNames(found)}已经推送过或标记为需要重推，继续会重新推送并覆盖原推送状态。`
+    : `${targetNames(found)}本月已经推送过或结果未确认，请先到一体化核对，确认没有再推送，避免重复。`
+}
+
+export function targetNames(targets: readonly PushTarget[]): string {
+  return targets.map((target) => PUSH_TARGET_NAMES[target]).join('、')
+}

@@ -1,0 +1,44 @@
+import type { DataSourceMode } from '../../../../shared/payroll/month/input.ts'
+import { archivedPrintSources } from '../../../../shared/payroll/runs/archive-names.ts'
+import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
+import type { Period } from '../../../../shared/periods.ts'
+import type { PrintJobRequest } from '../../../../shared/print/jobs.ts'
+import type { ResolvedSources } from '../sources.ts'
+
+/** What of a print job names the salary data. */
+export type SalaryPrintSource = Pick<
+  PrintJobRequest,
+  'integratedPeriod' | `${'salary' | 'tax'}Workbook${'Path' | 'FallbackPaths'}`
+>
+
+interface ViewedMonth {
+  period: Period
+  isCurrentMonth: boolean
+  displayedRun?: MonthlyPayrollRun
+  sources: ResolvedSources
+}
+
+/** For a past month the run's own files count first: the import folder holds a later month's. */
+export function resolveSalaryPrintSource(
+  mode: DataSourceMode,
+  { period, isCurrentMonth, displayedRun: run, sources }: ViewedMonth,
+): SalaryPrintSource | undefined {
+  if (mode === 'integrated') {
+    const { year, month } = run ?? period
+    return {
+      integratedPeriod: { year, month },
+      salaryWorkbookPath: '',
+      salaryWorkbookFallbackPaths: [],
+      taxWorkbookFallbackPaths: [],
+    }
+  }
+  const choose = (effective?: string, recorded?: string | null) =>
+    (isCurrentMonth ? effective || recorded : recorded || effective) || undefined
+  const salaryWorkbookPath = choose(sources.salary.path, run?.sourceSalaryPath)
+  if (!salaryWorkbookPath) return undefined
+  return {
+    salaryWorkbookPath,
+    taxWorkbookPath: choose(sources.tax.path, run?.sourceTaxPath),
+    ...archivedPrintSources(run),
+  }
+}
