@@ -92,13 +92,13 @@ export function buildRecordCompareRows(
     fieldsOf(
       membersOf(tableName, values).map(([column, value]) => [
         column,
-        columnLabel(column),
+        columnLabel(tableName, column),
         valueText(column, value),
       ]),
     ),
   )
   return compare(ours, theirs)
-    .filter(({ key, different, local }) => different || (local !== NOTHING && hasLabel(key)))
+    .filter((row) => row.different || (row.local !== NOTHING && hasLabel(tableName, row.key)))
     .map(withoutInternals)
 }
 
@@ -122,10 +122,10 @@ function recordSummary(tableName: string, values: StoredValues): string {
   if (!Object.keys(values).length) return ''
   if (tableName === TRAVEL_TABLE) return describeTravelRegistrationVersion(values)
   const filled = membersOf(tableName, values).filter(([, value]) => toTrimmedText(value))
-  const known = filled.filter(([column]) => hasLabel(column))
+  const known = filled.filter(([column]) => hasLabel(tableName, column))
   return (known.length ? known : filled)
     .slice(0, SUMMARY_FIELDS)
-    .map(([column, value]) => `${columnLabel(column)}：${valueText(column, value)}`)
+    .map(([column, value]) => `${columnLabel(tableName, column)}：${valueText(column, value)}`)
     .join('；')
 }
 

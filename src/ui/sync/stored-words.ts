@@ -128,15 +128,17 @@ export function membersOf(table: string, values: StoredValues): [name: string, v
   return Object.entries(settings ? { ...settings, updated_at: values.updated_at } : values)
 }
 
-export function hasLabel(column: string): boolean {
-  return !isStoredKey(columnLabel(column))
+export function hasLabel(table: string, column: string): boolean {
+  return !isStoredKey(columnLabel(table, column))
 }
 
 export function internalLabel(column: string): string | undefined {
   return INTERNAL_LABELS.get(column)
 }
 
-export function columnLabel(column: string): string {
+export function columnLabel(table: string, column: string): string {
+  // Only an invoice keeps its goods there.
+  if (column === 'remark' && table !== 'invoice') return '备注'
   return COLUMN_LABELS.get(column) ?? reimbursementColumnLabel(column)
 }
 
