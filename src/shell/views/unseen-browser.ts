@@ -12,6 +12,8 @@ export async function openUnseenBrowser(
   const { chromium } = await import('playwright-core')
   const browser = {
     ...EVERY_BROWSER,
+    // On Linux with a locale that knows no Chinese, every such download would be called “download”.
+    env: process.platform === 'linux' ? { ...process.env, LC_ALL: 'C.UTF-8' } : undefined,
     ignoreDefaultArgs: ['--enable-automation', '--hide-scrollbars'],
     args: [
       '--lang=zh-CN',
