@@ -3,6 +3,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { now, setNow } from '../../src/main/app/clock.ts'
 import { getDatabase, run, type SqlValue, transact } from '../../src/main/app/database/index.ts'
 import { appInstance } from '../../src/main/app/instance/index.ts'
@@ -47,8 +48,11 @@ const test = new Peer(process, {
     return existsSync(file) ? readFileSync(file, 'utf8') : ''
   },
 
-  answerRequest: (sender: RequestSender, channel: string, values: unknown[]) =>
-    shell.answerRequest(sender, channel, values),
+  async answerRequest(sender: RequestSender, channel: string, values: unknown[]) {
+    // A core that was held up hears of the window and of its first request in one breath.
+    await setImmediate()
+    return shell.answerRequest(sender, channel, values)
+  },
 
   async answerSafeFile(address: string, method: string) {
     const response = await shell.answerSafeFile(new Request(address, { method }))
@@ -85,11 +89,10 @@ if (!hasQuit) void test.call('started', appInstance())
 /** The window lives in the test's process, which leads its page. */
 async function openTestWindow(options: MainWindowOptions): Promise<MainWindow> {
   const { allowsRequest, ...plain } = options
-  const [{ pageId, pageAddress }] = await Promise.all([
-    test.call('openWindow', plain),
-    // The real core has it from opening its window; loading it later would halt every request.
-    import('playwright-core'),
-  ])
+  // The real core has it from opening its window; loading it later would halt every request. And
+  // before the window: what its page asks while the core does not know it yet is refused.
+  await import('playwright-core')
+  const { pageId, pageAddress } = await test.call('openWindow', plain)
   return {
     pageId,
     pageAddress,
