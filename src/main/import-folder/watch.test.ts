@@ -12,6 +12,7 @@ import { workbookBytes } from '../../../tests/support/workbooks.ts'
 import { DEFAULT_UNIT_SETTINGS } from '../../shared/app/settings.ts'
 import { setNow } from '../app/clock.ts'
 import { importedFolder, importFailedFolder, importFolderPath } from '../app/instance/index.ts'
+import { countRunningOperations } from '../app/requests/index.ts'
 import { filterPersonnelExpensePlanRows } from '../portal/personnel-expense-plan.ts'
 import { readPersonnelFundingTableFromFolder } from './funding-table.ts'
 import { listImportLogs } from './log.ts'
@@ -275,5 +276,5 @@ test('the fullest funding table gives the amounts of the own unit', async () => 
 test('a file dropped just as the watch sets out does not wait for the next start', async () => {
   await watchImportFolder()
   writeFileSync(importFolderPath('简历.xlsx'), workbookBytes({ Sheet1: RESUME }))
-  await eventually(() => count('职级简历'))
+  await eventually(() => count('职级简历') && !countRunningOperations())
 })
