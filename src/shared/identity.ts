@@ -22,3 +22,15 @@ export function isIdCard18(value: unknown): boolean {
 export function normalizeCodeKey(value: unknown): string {
   return normalizeIdCardKey(value).replace(/^0+(?=\d+$)/, '')
 }
+
+/**
+ * The form in which people's names are compared: offices space a name of two signs to the width of
+ * three, and write the middle dot of a long one in several ways.
+ */
+export function normalizeNameKey(value: unknown): string {
+  return String(value ?? '')
+    .normalize('NFKC')
+    .replace(/[\s\p{Cf}]+/gu, '')
+    .replace(/[•‧∙⋅・●。.]/g, '·')
+    .toUpperCase()
+}
