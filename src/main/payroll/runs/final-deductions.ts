@@ -5,6 +5,7 @@ import {
   scheduleFinalDeductionsIntoBackpaySheet,
 } from '../../../shared/payroll/outputs/final-deductions.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
+import { uploadedBackpayRowsOf } from '../../../shared/payroll/runs/uploads.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
 
@@ -37,13 +38,14 @@ export function outdateRunsAndBackpayFiles(db: Connection, period: Period, reaso
 
 /**
  * Brings an open run's back-pay sheet up to the deductions due now, and answers the run as it is
- * then. When that changes its snapshot, it forgets its back-pay file.
+ * then. When that changes its snapshot, it forgets its back-pay file. A sheet that was uploaded
+ * stays: it alone tells what the portal was given, and it never goes there again.
  */
 export function rescheduleFinalDeductionsForRun(
   db: Connection,
   run: MonthlyPayrollRun,
 ): MonthlyPayrollRun {
-  if (run.archivedAt || !run.reportSnapshot) return run
+  if (run.archivedAt || !run.reportSnapshot || uploadedBackpayRowsOf(run).length) return run
   const { items } = collectFinalDeductionResults(db, run.unitFullName)
   const reportSnapshot = scheduleFinalDeductionsIntoBackpaySheet(
     run.reportSnapshot,

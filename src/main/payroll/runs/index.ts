@@ -25,3 +25,4 @@ export {
   updateRunOutputPaths,
   updateRunReportSnapshot,
 } from './store.ts'
+export { listMonthUploads } from './uploads.ts'
