@@ -67,6 +67,8 @@ export function buildPendingParseState(
   if (isImage && !result.results.some(({ source }) => source === 'qr'))
     lines.push('二维码：未识别到二维码（图片件无法自动获取销售方，请人工补录或走平台查验）')
 
+  const whyUnfit = result.results.find((it) => it.whyUnfit)?.whyUnfit
+  if (whyUnfit) return stateOf('warning', whyUnfit, lines)
   const conflicts = buildFieldConflictRows(result.mismatch).map(
     ({ label, values }) => `字段冲突：${label} ${values}`,
   )

@@ -51,6 +51,8 @@ export interface InvoiceSourceResult {
   confidence: number
   rawText?: string
   errors: string[]
+  /** Why a file that can be read is not to be stored as one invoice. */
+  whyUnfit?: string
   meta?: Record<string, unknown>
 }
 
@@ -122,6 +124,7 @@ export interface InvoiceProcessResult {
   mismatchFields: string[]
   steps: InvoiceRecognitionStep[]
   invoiceData: ParsedInvoiceRow
+  whyUnfit?: string
   qrFields: InvoiceParsedFields
   qrSuccess: boolean
   qrAmount?: number

@@ -36,11 +36,16 @@ const texts: [text: string, field: keyof InvoiceParsedFields, value: unknown][] 
   ['价税合计(大写) 壹佰圆整 (小写)¥113.00', 'totalAmount', undefined],
   ['价税合计（小写）：￥１，１３０．５', 'totalAmount', '1130.50'],
   ['价税合计 -113.00', 'totalAmount', '-113.00'],
+  ['价税合计(大写) 壹佰壹拾叁圆整 (小写)-¥113.00', 'totalAmount', undefined],
   ['开票日期：2023年2月29日\n2023/3/1', 'issueDate', '2023-03-01'],
   ['购\n买\n方\n信\n息\n名称:\n青禾学校', 'buyerName', '青禾学校'],
   ['销售方\n名称:\n项目名称 规格型号 单位', 'sellerName', undefined],
   [`${digital}顾明山\n云帆文具店\n92320000MA0000002B`, 'sellerName', '云帆文具店'],
   [`${digital}学校\n陆万元\n¥1,000.00¥30.00\n壹仟零叁拾圆整 ¥1,030.00`, 'totalAmount', '1030.00'],
+  [`${digital}¥100.00\n壹佰零叁圆整\n青A1234\n¥103.00\n¥3.00`, 'totalAmount', '103.00'],
+  [`${digital}¥100.00\n壹佰零叁圆整\n青A1234\n¥103.00\n¥3.00`, 'taxAmount', '3.00'],
+  [`大写 壹佰壹拾叁圆整\n${digital}壹佰壹拾叁圆整 ¥3.00`, 'totalAmount', undefined],
+  [`${digital}-¥100.00 -¥13.00\n（负数）壹佰壹拾叁圆整 -¥113.00`, 'totalAmount', '-113.00'],
 ]
 for (const [text, field, value] of texts)
   test(`${field} of ${JSON.stringify(text)}`, () =>

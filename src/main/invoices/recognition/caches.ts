@@ -10,7 +10,7 @@ import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, insertRow, transact } from '../../app/database/index.ts'
 
 /** Change it when files are read differently: what an older engine read is read again. */
-export const OCR_ENGINE_VERSION = 'qr-pipeline-2026-06-20-v2-noocr'
+export const OCR_ENGINE_VERSION = 'qr-pipeline-2026-12-26-v3-noocr'
 /** Change it with the classification: older entries are classified again, without reading. */
 export const RULE_VERSION = 'invoice-rules-2026-05-24-v3'
 

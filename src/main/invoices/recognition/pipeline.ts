@@ -37,9 +37,13 @@ async function complete(read: InvoiceProcessResult): Promise<InvoiceFileResult> 
   const { filePath, fileHash, mismatchFields, invoiceData: row } = read
   if (fileHash !== (await digestOfFile(filePath)))
     throw new Error('文件在识别期间被改动，请重新识别')
+  const pending = { filePath, fileHash, mismatchFields, parsedData: row }
+  if (read.whyUnfit) {
+    record(read, '未触发')
+    return leavePending({ ...pending, parseReason: read.whyUnfit })
+  }
   const db = await getDatabase()
   applyBankDefaults(db, row, read.parsedFields)
-  const pending = { filePath, fileHash, mismatchFields, parsedData: row }
 
   const { payee_name: payeeName, invoice_date: invoiceDate, pay_amount: payAmount } = row
   const suspect = findSoftDuplicate(db, { payeeName, invoiceDate, payAmount })

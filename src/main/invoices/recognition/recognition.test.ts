@@ -10,6 +10,7 @@ import {
   PNG_BYTES,
   pdfBytes,
   pdfOfLines,
+  zipBytes,
 } from '../../../../tests/support/invoice-files.ts'
 import {
   askReimbursement,
@@ -83,6 +84,11 @@ const waiting: [name: string, bytes: Buffer, reason: string][] = [
     pdfBytes(inventInvoice(2, { total: '-113.00', words: '（负数）壹佰壹拾叁圆整' })),
     '需人工处理: 收款人未匹配',
   ],
+  [
+    'too-much-text.ofd',
+    await zipBytes({ 'a.xml': `<a>${'字'.repeat(1e6)}</a>` }),
+    '文件里的文字超过 100 万字，不像正常的发票，没有读取。请核对来源，确认是发票后手工录入',
+  ],
 ]
 for (const [name, bytes, reason] of waiting)
   test(`${name} waits with its reason`, async () => {
@@ -91,6 +97,7 @@ for (const [name, bytes, reason] of waiting)
     const [newest] = await ask('getPendingFiles')
     assert.deepEqual([newest.name, newest.parse_reason], [name, reason])
     assert.ok(existsSync(newest.path))
+    assert.ok(JSON.stringify(newest).length < 10_000)
   })
 
 test('a kept result is classified again under new rules, and read again by a new engine', async () => {

@@ -80,16 +80,52 @@ test('reads items and short keys from an OFD, also beside a document that does n
   const data = Object.entries(values).map(([key, value]) => `<v Key="${key}" Value="${value}"/>`)
   const { fields, results } = await parse(
     'items.ofd',
-    await zipBytes({ 'a.xml': '<a><kprq>20240305</kprq></b>', 'b.xml': `<b>${data.join('')}</b>` }),
+    await zipBytes({
+      'a.xml': '<a><kprq>20240305</kprq></b>',
+      'b.xml': `<b>${data.join('')}<Note>代开企业名称：顾明山</Note><NoteCount>1</NoteCount></b>`,
+    }),
   )
   assert.match(results[0].errors.join(), /^a\.xml XML 解析失败：/)
   assert.deepEqual(fields.items, [
     { name: '纸', amount: '5.00', taxAmount: '0.65' },
     { name: '墨水' },
   ])
-  assert.deepEqual([fields.issueDate, fields.drawer], ['2024-03-05', undefined])
+  assert.deepEqual(
+    [fields.issueDate, fields.drawer, fields.remarks],
+    ['2024-03-05', undefined, '代开企业名称：顾明山'],
+  )
 })
 
+/** As offices merge them: one after another, or two on a sheet. */
+async function merged(invoices: Buffer[], { onOnePage = false } = {}): Promise<Uint8Array> {
+  const document = await PDFDocument.create()
+  const pages = await Promise.all(invoices.map((bytes) => document.embedPdf(bytes)))
+  for (const [index, [page]] of pages.entries()) {
+    const isNewPage = !onOnePage || !index
+    const sheet = isNewPage ? document.addPage([595, 842]) : document.getPage(0)
+    sheet.drawPage(page, { y: onOnePage ? index * 420 : 0 })
+  }
+  return document.save()
+}
+
+test('an invoice of several pages is one, whatever other number its remark quotes', async () => {
+  const lines = classicInvoiceLines(
+    inventInvoice(0, { remarks: '原增值税普通发票 发票号码：87654321' }),
+  )
+  const files = [[pdfBytes(invoice), pdfBytes(invoice)], [pdfOfLines(lines)]]
+  const numbers = await Promise.all(
+    files.map(async (pages, at) => (await parse(`one-${at}.pdf`, await merged(pages))).fields),
+  )
+  assert.deepEqual(
+    numbers.map(({ invoiceNo }) => invoiceNo),
+    ['24442000000012345678', '12345678'],
+  )
+})
+
+const two = [pdfBytes(invoice), pdfBytes(inventInvoice(1))]
+const twoDocuments = ['24442000000012345678', '24442000000012345679'].map(
+  (number) => `<DocBody><CustomData Name="发票号码">${number}</CustomData></DocBody>`,
+)
 const locked = await PDFDocument.load(pdfBytes(invoice))
 locked.encrypt({ userPassword: 'a', ownerPassword: 'b' })
 const manyEntries = Object.fromEntries(Array.from({ length: 3000 }, (_, at) => [`${at}.xml`, '']))
@@ -108,12 +144,17 @@ const unreadable: [name: string, bytes: Uint8Array, reason: RegExp][] = [
   ['many.ofd', await zipBytes(manyEntries), /^OFD 发票包含的文件过多，最多允许 2048 个条目$/],
   ['bomb.ofd', bomb, /解压后过大/],
   ['damaged.ofd', wrongChecksum, /内容已损坏/],
+  ['two-pages.pdf', await merged(two), /^文件里有 2 张发票（号码 \d+78、\d+79）/],
+  ['one-sheet.pdf', await merged(two, { onOnePage: true }), /^文件里有 2 张发票/],
+  ['two.ofd', await zipBytes({ 'OFD.xml': `<OFD>${twoDocuments}</OFD>` }), /^文件里有 2 张发票/],
+  ['text.ofd', await zipBytes({ 'a.xml': `<a>${'字'.repeat(1e6)}</a>` }), /超过 100 万字/],
 ]
 for (const [name, bytes, reason] of unreadable)
   test(`says why ${name} gives no fields`, async () => {
     const { fields, results, confidence } = await parse(name, bytes)
     assert.deepEqual([fields, confidence], [{}, 0])
     assert.match(results[0].errors.join(), reason)
+    assert.equal(results[0].rawText || undefined, undefined)
   })
 
 test('refuses a file of more than 128 MiB unread', async () => {

@@ -13,6 +13,7 @@ import type {
 import { readNumber } from '../../../shared/numbers.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { digestOfFile } from '../../app/digests.ts'
+import { UnfitInvoiceFileError } from './fitness.ts'
 import { readOfdInvoice } from './ofd.ts'
 import { readPdfInvoice } from './pdf.ts'
 import { type InvoiceFileSniff, sniffInvoiceFile } from './sniff.ts'
@@ -35,6 +36,7 @@ export async function processInvoiceFile(filePath: string): Promise<InvoiceProce
     mismatchFields: merged.mismatch.map(({ field }) => invoiceColumnForField(field)),
     steps: [qr, firstOf('pdf'), firstOf('ofd')].flatMap((it) => (it ? toRecognitionStep(it) : [])),
     invoiceData: { ...mapParserFieldsToInvoice(merged.fields, merged), qr_raw: qr?.rawText },
+    whyUnfit: merged.results.find(({ whyUnfit }) => whyUnfit)?.whyUnfit,
     qrFields: qr?.fields ?? {},
     qrSuccess: Boolean(qr?.confidence && qr.fields.invoiceNo),
     qrAmount: readNumber(qr?.fields.totalAmount),
@@ -55,5 +57,7 @@ async function readSource(filePath: string, sniff: InvoiceFileSniff): Promise<In
 }
 
 function unread(source: InvoiceSource, reason: unknown): InvoiceSourceResult {
-  return { source, fields: {}, confidence: 0, errors: [messageOf(reason)] }
+  const errors = [messageOf(reason)]
+  const isUnfit = reason instanceof UnfitInvoiceFileError
+  return { source, fields: {}, confidence: 0, errors, ...(isUnfit && { whyUnfit: errors[0] }) }
 }

@@ -75,7 +75,7 @@ const FIELD_RULES: Partial<Record<InvoiceField, FieldRule>> = {
   },
   drawer: { keys: ['开票人', 'drawer', 'kpr'] },
   reviewer: { keys: ['复核人', 'reviewer', 'fhr'] },
-  remarks: { keys: ['备注', 'remarks', 'bz'] },
+  remarks: { standard: ['Note'], keys: ['备注', 'remarks', 'bz'] },
 }
 const KNOWN_KEYS = new Set(Object.values(FIELD_RULES).flatMap(exactKeysOf))
 

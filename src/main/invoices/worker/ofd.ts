@@ -9,9 +9,16 @@ import { sourceConfidence } from '../../../shared/invoices/recognition-tier.ts'
 import { normalizeInvoiceText } from '../../../shared/invoices/text/forms.ts'
 import { extractInvoiceTextFields } from '../../../shared/invoices/text/text-fields.ts'
 import { verifyZipChecksum, visitSafeZip } from '../../app/zip/index.ts'
+import { assertIsNoTextBomb, assertIsOneInvoice } from './fitness.ts'
 import { extractOfdCustomFields } from './ofd-fields.ts'
 import { buildFlatKeyMap } from './ofd-keys.ts'
-import { collectXmlTexts, readXmlDocument, stripXmlTags, type XmlDocument } from './ofd-xml.ts'
+import {
+  collectXmlTexts,
+  readXmlDocument,
+  stripXmlTags,
+  visitElements,
+  type XmlDocument,
+} from './ofd-xml.ts'
 import { INVOICE_ZIP_LIMITS } from './sniff.ts'
 
 const LABEL = 'OFD 发票'
@@ -20,13 +27,14 @@ const LABEL = 'OFD 发票'
 export async function readOfdInvoice(filePath: string): Promise<InvoiceSourceResult> {
   const documents = await readXmlEntries(filePath)
   if (!documents.length) throw new Error('OFD 内未找到 XML 文件，文件可能损坏或不是标准 OFD。')
+  const text = [
+    ...documents.flatMap(({ tree }) => collectXmlTexts(tree)),
+    ...documents.map(({ text }) => stripXmlTags(text)),
+  ].join('\n')
+  assertIsNoTextBomb(text)
+  assertIsOneInvoice(listOfdInvoiceNumbers(documents))
   const custom = extractOfdCustomFields(buildFlatKeyMap(documents))
-  const rawText = normalizeInvoiceText(
-    [
-      ...documents.flatMap(({ tree }) => collectXmlTexts(tree)),
-      ...documents.map(({ text }) => stripXmlTags(text)),
-    ].join('\n'),
-  )
+  const rawText = normalizeInvoiceText(text)
   const isComplete = REQUIRED_INVOICE_FIELDS.every((field) => custom[field])
   const fields = isComplete ? custom : { ...extractInvoiceTextFields(rawText), ...custom }
   return {
@@ -41,6 +49,18 @@ export async function readOfdInvoice(filePath: string): Promise<InvoiceSourceRes
       hasCustomData: Object.keys(custom).length > 0,
     },
   }
+}
+
+/** An OFD may hold several documents, each with its own data. */
+function listOfdInvoiceNumbers(documents: XmlDocument[]): string[] {
+  const numbers: string[] = []
+  const trees = documents.map(({ tree }) => tree)
+  visitElements(trees, (name, tree) => {
+    if (name !== 'DocBody') return
+    const { invoiceNo } = extractOfdCustomFields(buildFlatKeyMap([{ text: '', tree }]))
+    if (invoiceNo) numbers.push(invoiceNo)
+  })
+  return numbers
 }
 
 /** Nothing is unpacked before the whole archive has passed the limits. */

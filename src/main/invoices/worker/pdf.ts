@@ -4,19 +4,26 @@ import type { PDFPageProxy } from 'pdfjs-dist'
 import type { InvoiceSourceResult } from '../../../shared/invoices/parse.ts'
 import { sourceConfidence } from '../../../shared/invoices/recognition-tier.ts'
 import { normalizeInvoiceText } from '../../../shared/invoices/text/forms.ts'
-import { extractInvoiceTextFields } from '../../../shared/invoices/text/text-fields.ts'
+import {
+  extractInvoiceTextFields,
+  listInvoiceNumbers,
+} from '../../../shared/invoices/text/text-fields.ts'
 import { messageOf } from '../../../shared/text.ts'
+import { assertIsNoTextBomb, assertIsOneInvoice } from './fitness.ts'
 
 /** In points; less is the rounding of the program that made the file. */
 const SAME_BASELINE = 0.1
 
 export async function readPdfInvoice(filePath: string): Promise<InvoiceSourceResult> {
-  const { text, ...meta } = await extractPdfText(await readFile(filePath))
+  const { texts, ...meta } = await extractPdfText(await readFile(filePath))
+  const text = texts.join('\n\n')
+  assertIsNoTextBomb(text)
   const rawText = normalizeInvoiceText(text)
   if (!rawText) {
     const errors = ['PDF 未抽取到文本，可能是扫描件。建议回落到 pdfToImage + OCR。']
     return { source: 'pdf', fields: {}, confidence: 0.05, rawText, errors, meta }
   }
+  assertIsOneInvoice(listInvoiceNumbers(texts))
   const fields = extractInvoiceTextFields(rawText)
   const confidence = sourceConfidence(fields, 'pdf')
   return { source: 'pdf', fields, confidence, rawText, errors: [], meta }
@@ -29,11 +36,11 @@ async function extractPdfText(bytes: Buffer) {
   const loading = getDocument({ data: new Uint8Array(bytes), cMapUrl: `${cMaps}/`, verbosity: 0 })
   try {
     const document = await loading.promise
-    const pages: string[] = []
+    const texts: string[] = []
     for (let number = 1; number <= document.numPages; number++)
-      pages.push(await textOfPage(await document.getPage(number)))
+      texts.push(await textOfPage(await document.getPage(number)))
     const { info } = await document.getMetadata()
-    return { text: pages.join('\n\n'), pages: pages.length, info }
+    return { texts, pages: texts.length, info }
   } catch (cause) {
     const trouble = (cause as Error).name === 'PasswordException' ? '设有密码' : '已损坏或格式不对'
     throw new Error(`PDF ${trouble}，无法读取（${messageOf(cause)}）`, { cause })

@@ -3,17 +3,18 @@
 import { withoutBlanks } from '../../text.ts'
 import { dayOfMatch, formatDay } from '../invoice-date.ts'
 import { type InvoiceParsedFields, withoutEmptyMembers } from '../parse.ts'
+import { parseChineseCapitalAmount } from './capital-amount.ts'
 import { allMatches, CAPITAL_AMOUNT_PATTERN, findDate, linesOf, moneyForm } from './forms.ts'
 
 const TITLE = /电子发票[(（](?:增值税)?(?:普通|专用)发票[)）]/
 const DATE_LINE = /^(\d{4})\D+(\d{1,2})\D+(\d{1,2})/
 const TAX_NUMBER_LINE = /^[A-Z\d]{15,20}$/
 const CHINESE_CHARACTER = /[\u4e00-\u9fa5]/
-const YUAN_AMOUNT = /[¥￥]\s*(-?\d+(?:,\d{3})*(?:\.\d\d)?)/
-const NET_AND_TAX = new RegExp(`${YUAN_AMOUNT.source}\\s*${YUAN_AMOUNT.source}`)
-/** It begins with a numeral and holds a unit: the 万 or 元 of a name is no total. */
-const WORDS_AND_FIGURES = new RegExp(
-  `(?=[零壹贰叁肆伍陆柒捌玖拾][零壹贰叁肆伍陆柒捌玖拾佰仟万亿]*[圆元角分])(${CAPITAL_AMOUNT_PATTERN.source})[^¥￥\\d]*${YUAN_AMOUNT.source}`,
+const YUAN_AMOUNT = /-?[¥￥]\s*-?\d+(?:,\d{3})*(?:\.\d\d)?/
+const NET_AND_TAX = new RegExp(`(${YUAN_AMOUNT.source})\\s*(${YUAN_AMOUNT.source})`)
+/** It begins with a numeral and stands apart: the 万 or 元 of a name or a sentence is no total. */
+const TOTAL_IN_WORDS = new RegExp(
+  `(?<!${CHINESE_CHARACTER.source})(\\(?负数?\\)? ?)?(?=[零壹贰叁肆伍陆柒捌玖拾])(${CAPITAL_AMOUNT_PATTERN.source})(?!${CHINESE_CHARACTER.source})`,
 )
 const END_OF_ITEMS = /^(?:代开发票|土地增值税|完税凭证|跨地[(（])/
 
@@ -25,17 +26,19 @@ const PARTY_VALUES = [
   ['sellerTaxNo', isTaxNumberLine],
 ] as const
 
-/** Nothing when the text is another kind of invoice. */
+/**
+ * Nothing when the text is another kind of invoice. A total that its words contradict is there as
+ * `undefined`: no other rule may find one either.
+ */
 export function readDigitalInvoiceLayout(text: string): InvoiceParsedFields | undefined {
   if (!TITLE.test(withoutBlanks(text))) return undefined
   const values = text.split(/开票人 ?[:：]/).at(-1) ?? ''
   const { head, rest } = readHead(linesOf(values))
-  return withoutEmptyMembers({
+  return {
     invoiceType: text.includes('专用发票') ? '数电票(电子专用发票)' : '数电票(电子普通发票)',
-    ...head,
+    ...withoutEmptyMembers({ ...head, ...readDrawerAndItems(rest) }),
     ...readAmounts(values),
-    ...readDrawerAndItems(rest),
-  })
+  }
 }
 
 /** Number, date and parties; `rest` is what follows the seller's tax number. */
@@ -74,15 +77,37 @@ function isPartyNameLine(line: string): boolean {
 }
 
 function readAmounts(values: string): InvoiceParsedFields {
+  const amounts = allMatches(values, YUAN_AMOUNT).flatMap(([amount]) => moneyForm(amount) ?? [])
+  const inWords = allMatches(values, TOTAL_IN_WORDS).flatMap(([, minus, words]) => {
+    const amount = parseChineseCapitalAmount(words)
+    return amount ? { words, amount: minus ? `-${amount}` : amount } : []
+  })
+  // A remark or the tax may stand where the total is expected, but only the total equals its words.
+  const total = inWords.find(({ amount }) => amounts.includes(amount))
+  if (total)
+    return {
+      ...findNetAndTax(amounts, total.amount),
+      totalAmountCn: total.words,
+      totalAmount: total.amount,
+    }
   const [, net, tax] = NET_AND_TAX.exec(values) ?? []
-  // A name may read like an amount in words, but the amounts of the table stand apart from it.
-  const [, words, figures] = WORDS_AND_FIGURES.exec(values.replace(NET_AND_TAX, '0')) ?? []
   return {
-    amountWithoutTax: moneyForm(net),
-    taxAmount: moneyForm(tax),
-    totalAmountCn: words,
-    totalAmount: moneyForm(figures ?? allMatches(values, YUAN_AMOUNT).at(-1)?.[1]),
+    ...withoutEmptyMembers({
+      amountWithoutTax: moneyForm(net),
+      taxAmount: moneyForm(tax),
+      totalAmount: amounts.at(-1),
+    }),
+    ...(inWords.length && { totalAmount: undefined }),
   }
+}
+
+function findNetAndTax(amounts: string[], total: string): InvoiceParsedFields {
+  for (const [index, amountWithoutTax] of amounts.entries()) {
+    const tax = (Number(total) - Number(amountWithoutTax)).toFixed(2)
+    const taxAmount = amounts.find((amount, other) => other !== index && amount === tax)
+    if (taxAmount) return { amountWithoutTax, taxAmount }
+  }
+  return {}
 }
 
 function readDrawerAndItems(lines: string[]): InvoiceParsedFields {

@@ -5,7 +5,7 @@ import { dayOfMatch, formatDay, isCalendarDay } from '../invoice-date.ts'
 
 const NUMBER = String.raw`[+-]?(?:\d{1,3}(?:,\d{3})+|\d{1,8})`
 export const INVOICE_AMOUNT_PATTERN = new RegExp(
-  String.raw`[¥￥]\s*${NUMBER}(?:\.\d{1,2})?|${NUMBER}\.\d{1,2}`,
+  String.raw`-?[¥￥]\s*${NUMBER}(?:\.\d{1,2})?|${NUMBER}\.\d{1,2}`,
 )
 export const INVOICE_DATE_PATTERN =
   /(?<!\d)((?:19|20)\d\d)\s*(?:[-年/.]\s*)?(\d{1,2})\s*(?:[-月/.]\s*)?(\d{1,2})(?!\d)/
@@ -58,7 +58,7 @@ export function allMatches(text: string, pattern: RegExp): RegExpMatchArray[] {
 }
 
 export function moneyForm(text = ''): string | undefined {
-  const number = /[+-]?\d+(?:\.\d+)?/.exec(text.replaceAll(',', ''))?.[0]
+  const number = /[+-]?\d+(?:\.\d+)?/.exec(text.replace(/,|[¥￥]\s*/g, ''))?.[0]
   return number && Number(number).toFixed(2)
 }
 

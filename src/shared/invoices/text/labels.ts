@@ -13,7 +13,7 @@ export function findLabelledValue(text: string, labels: string[], pattern: RegEx
     .map((label) => textAfter(text, label, window)?.match(pattern)?.[0])
     .find(Boolean)
   // A minus before an amount is its sign; before anything else, a rule on the form.
-  return value && (/^-[\d,]+\.\d+$/.test(value) ? value : trimDecorations(value))
+  return value && (/^-(?:[¥￥]|[\d,]+\.\d)/.test(value) ? value : trimDecorations(value))
 }
 
 /** The rest of the label's line, or the next line when the label stands alone. */

@@ -35,6 +35,17 @@ export function extractInvoiceTextFields(rawText: string): InvoiceParsedFields {
   return withoutEmptyMembers({ ...fields, payee: fields.sellerName })
 }
 
+/**
+ * The numbers of all invoices in a file, given the text of each page. An invoice of several pages
+ * repeats its number, and several invoices may share a page.
+ */
+export function listInvoiceNumbers(pages: string[]): string[] {
+  return pages
+    .flatMap((page) => normalizeInvoiceText(page).split(/(?=电子发票 ?\()/))
+    .filter((text) => text.startsWith('电子发票') || detectInvoiceTypeFromText(text))
+    .flatMap((text) => extractInvoiceTextFields(text).invoiceNo ?? [])
+}
+
 function readByLabels(text: string): InvoiceParsedFields {
   return {
     invoiceType: detectInvoiceTypeFromText(text),
