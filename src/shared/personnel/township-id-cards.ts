@@ -1,4 +1,4 @@
-import { normalizeIdCardKey } from '../identity.ts'
+import { normalizeIdCardKey, normalizeNameKey } from '../identity.ts'
 import { withoutBlanks } from '../text.ts'
 import type { FieldRow } from './table.ts'
 
@@ -29,7 +29,7 @@ export function planTownshipIdCards(
   for (const row of rows) {
     const name = withoutBlanks(row.姓名)
     const own = normalizeIdCardKey(row.身份证号)
-    const found = [...(candidates.get(name) ?? [])]
+    const found = [...(candidates.get(normalizeNameKey(name)) ?? [])]
     const report = (reason: TownshipIdCardIssue['reason']) =>
       issues.push({ name, rowId: row.id, reason, matchedCount: found.length })
 

@@ -191,6 +191,22 @@ test('a detail worksheet takes one row of each person for every month or benefit
   assert.equal(rowsOf('人员明细导出', 'id').length, 2)
 })
 
+test('the township rates are told apart by their years, not by their amounts', async () => {
+  db.exec('DELETE FROM 乡镇工作年限对照')
+  const rates = (...rows: [years: number, amount: number][]) =>
+    file(rows.map(([乡镇工作年限, 金额]) => ({ 乡镇工作年限, 金额 })))
+  await importWorksheetFile(await rates([0, 200], [5, 260], [6, 260]), 'township-years-rates')
+  assert.deepEqual(rowsOf('乡镇工作年限对照', '乡镇工作年限, 金额').map(Object.values), [
+    [0, 200],
+    [5, 260],
+    [6, 260],
+  ])
+  await assert.rejects(
+    importWorksheetFile(await rates([0, 260]), 'township-years-rates'),
+    /有 1 行存在字段变化，需要人工确认后才能更新。\n示例：\n0：金额 200 → 260/,
+  )
+})
+
 test('a failure while writing leaves no row and a failed batch', async () => {
   db.exec(`
     CREATE TRIGGER full_disk BEFORE INSERT ON 其他工资

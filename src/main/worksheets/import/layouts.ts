@@ -1,4 +1,3 @@
-import { toTrimmedText } from '../../../shared/text.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { findSheet, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import { normalizeHeaderCell } from './headers.ts'
@@ -10,8 +9,6 @@ export interface SheetLayout {
   titleKeyword: string
   leafHeaderRow: number
   dataStartRow: number
-  /** Rows whose first cell is no number are notes or totals. */
-  firstColumnMustBeNumeric: boolean
   /** Labels by position, "" for a column that is not read as a field. */
   hardcodedHeaders?: readonly string[]
 }
@@ -29,7 +26,6 @@ const STAFF_REGISTER = {
   titleKeyword: '在编教职工',
   leafHeaderRow: 3,
   dataStartRow: 7,
-  firstColumnMustBeNumeric: true,
   hardcodedHeaders: STAFF_REGISTER_HEADERS,
 }
 
@@ -40,7 +36,6 @@ export const SPECIAL_SHEET_LAYOUTS: readonly SheetLayout[] = [
     titleKeyword: '澄阜县乡镇工作补贴审批表',
     leafHeaderRow: 3,
     dataStartRow: 4,
-    firstColumnMustBeNumeric: true,
   },
   { worksheetName: '在编教职工基本信息', ...STAFF_REGISTER },
   { worksheetName: '人事信息', ...STAFF_REGISTER },
@@ -67,12 +62,4 @@ export function selectImportSheet(
     workbook.sheets[0]
   if (!sheet) throw new Error('Excel 中没有可读取的工作表')
   return sheet
-}
-
-/** Whether a row of a layout holds data rather than a note or a total. */
-export function isLayoutDataRow(layout: SheetLayout, row: readonly unknown[] | undefined): boolean {
-  if (!row) return false
-  if (!layout.firstColumnMustBeNumeric) return true
-  const first = toTrimmedText(row[0])
-  return first !== '' && Number.isFinite(Number(first))
 }

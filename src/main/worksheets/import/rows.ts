@@ -9,9 +9,9 @@ import {
   importColumnMap,
   mapLayoutHeadersToColumns,
 } from './headers.ts'
+import { findLayoutPeople } from './layout-people.ts'
 import {
   findSpecialLayout,
-  isLayoutDataRow,
   type SheetLayout,
   selectImportSheet,
   sheetHasLayoutTitle,
@@ -105,10 +105,10 @@ function readSpecialLayoutRows(
   layout: SheetLayout,
 ): FileRow[] {
   const labels = layout.hardcodedHeaders ?? mapLeafHeaders(sheet, worksheet, layout)
-  const reader = new CellReader(sheet, worksheet, labels)
+  const people = findLayoutPeople(sheet, layout, labels)
+  const reader = new CellReader(people.sheet, worksheet, labels)
   const rows: FileRow[] = []
-  for (let index = layout.dataStartRow; index < sheet.rows.length; index++) {
-    if (!isLayoutDataRow(layout, sheet.rows[index])) continue
+  for (const index of people.rows) {
     const row = reader.readRow(index)
     for (const label in row) if (row[label] === null) delete row[label]
     if (Object.keys(row).length) rows.push(row)

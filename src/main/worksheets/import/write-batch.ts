@@ -1,4 +1,5 @@
 import { distinct } from '../../../shared/lists.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
 import type {
   ImportBatchResult,
   ImportDiffSummary,
@@ -50,10 +51,7 @@ export function prepareBatch(
     salaryTableImportMode(worksheet.name, countRows(db, worksheet.name)) === 'append-only'
   const plans = isAppendOnly ? allPlans.filter(({ action }) => action === 'insert') : allPlans
   const summary = summarizeImportPlan(plans, key)
-  if (summary.missingKeyRows)
-    throw new Error(
-      `导入已暂停：${worksheet.name} 有 ${summary.missingKeyRows} 行缺少 ${summary.uniqueFieldName}，无法按身份证/唯一键判断是否更新。`,
-    )
+  if (summary.missingKeyRows) throw new Error(describeMissingKeys(worksheet.name, summary, plans))
   if (summary.requiresConfirmation && !confirmUpdates)
     throw new Error(describeUnconfirmedUpdates(worksheet.name, summary))
   return {
@@ -134,6 +132,19 @@ function updateRows(
     const previousValues = changes.map(({ columnName, currentValue }) => [columnName, currentValue])
     recordImportedRow(db, batchId, worksheet.name, recordId, Object.fromEntries(previousValues))
   }
+}
+
+function describeMissingKeys(
+  worksheetName: string,
+  { missingKeyRows, uniqueFieldName }: ImportDiffSummary,
+  plans: readonly ImportRowPlan[],
+): string {
+  const refusal = `导入已暂停：${worksheetName} 有 ${missingKeyRows} 行缺少 ${uniqueFieldName}，无法按身份证/唯一键判断是否更新。`
+  if (worksheetName !== '乡镇补贴') return refusal
+  const names = plans
+    .filter(({ uniqueKey }) => !uniqueKey)
+    .map(({ row }) => toTrimmedText(row.姓名))
+  return `${refusal}\n缺少的是：${names.join('、')}。请在「姓名」后面紧接着的一列「身份证号」中填好他们的号码（没有这一列就先加上），再重新导入。`
 }
 
 function describeUnconfirmedUpdates(worksheetName: string, summary: ImportDiffSummary): string {

@@ -16,9 +16,9 @@ import { readExternalWorkbook, type WorkbookSheet } from '../../../workbooks/ind
 import { getWorksheetByName, tableNameOf } from '../../definitions/index.ts'
 import { refreshPersonnelStatusesIn } from '../../identity/index.ts'
 import { recordImportedRow } from '../batches.ts'
+import { findLayoutPeople } from '../layout-people.ts'
 import {
   findSpecialLayout,
-  isLayoutDataRow,
   type SheetLayout,
   selectImportSheet,
   sheetHasLayoutTitle,
@@ -78,11 +78,11 @@ export async function importStaffRegisterChildRecords(
 }
 
 function readStaffMembers(sheet: WorkbookSheet, layout: SheetLayout): StaffMember[] {
-  return sheet.rows
-    .slice(layout.dataStartRow)
-    .filter((row) => isLayoutDataRow(layout, row))
+  const people = findLayoutPeople(sheet, layout, layout.hardcodedHeaders ?? [])
+  return people.rows
     .map((row) => {
-      const cells = Object.entries(CELLS).map(([name, index]) => [name, toTrimmedText(row[index])])
+      const texts = people.sheet.rows[row]
+      const cells = Object.entries(CELLS).map(([name, at]) => [name, toTrimmedText(texts[at])])
       const member: StaffMember = Object.fromEntries(cells)
       return { ...member, idCard: withoutBlanks(member.idCard) }
     })

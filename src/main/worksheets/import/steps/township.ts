@@ -1,5 +1,5 @@
-import { normalizeIdCardKey } from '../../../../shared/identity.ts'
-import { toTrimmedText, withoutBlanks } from '../../../../shared/text.ts'
+import { normalizeIdCardKey, normalizeNameKey } from '../../../../shared/identity.ts'
+import { toTrimmedText } from '../../../../shared/text.ts'
 import {
   findWorksheetColumn,
   type WorksheetDefinition,
@@ -29,7 +29,10 @@ const PERSONNEL: PersonSource = {
   unitFields: ['单位名称', '单位全称', '单位'],
 }
 
-/** Gives approval forms without identity numbers the one that the name has elsewhere. */
+/**
+ * Gives approval forms without identity numbers the one that the name has elsewhere. Of two people
+ * with one name in the form nobody can tell whose it is.
+ */
 export function fillTownshipImportIdCards(
   db: Connection,
   worksheet: WorksheetDefinition,
@@ -40,9 +43,11 @@ export function fillTownshipImportIdCards(
   if (!idCardColumn || !nameColumn) return
 
   const idCards = buildNameToIdCardCandidates(db)
-  for (const row of rows) {
-    if (normalizeIdCardKey(row[idCardColumn])) continue
-    const [idCard, ...others] = idCards.get(withoutBlanks(row[nameColumn])) ?? []
+  for (const [name, [row, namesake]] of Map.groupBy(rows, (it) =>
+    normalizeNameKey(it[nameColumn]),
+  )) {
+    if (namesake || normalizeIdCardKey(row[idCardColumn])) continue
+    const [idCard, ...others] = idCards.get(name) ?? []
     if (idCard && !others.length) row[idCardColumn] = idCard
   }
 }
@@ -77,7 +82,8 @@ export function fillTownshipImportUnits(
   }
 
   for (const row of rows) {
-    const [unitOfName, ...otherUnits] = unitsByName.get(withoutBlanks(row[nameColumn ?? ''])) ?? []
+    const [unitOfName, ...otherUnits] =
+      unitsByName.get(normalizeNameKey(row[nameColumn ?? ''])) ?? []
     const unit =
       unitByIdCard.get(normalizeIdCardKey(row[idCardColumn ?? ''])) ??
       (otherUnits.length ? undefined : unitOfName)
@@ -101,7 +107,7 @@ function readPeople(db: Connection, source: PersonSource) {
       FROM ${tableNameOf(worksheet)}`)
     .map((row) => ({
       idCard: normalizeIdCardKey(row.idCard),
-      name: withoutBlanks(row.name),
+      name: normalizeNameKey(row.name),
       unit: toTrimmedText(row.unit),
     }))
 }
