@@ -11,6 +11,14 @@ test('the program folder and the program name tell the two installations apart',
     ['E:\\xinchoujisuan\\实例2\\app.exe', '', 'copy2'],
     ['E:\\tools\\app.exe', '青禾工资报账系统2', 'copy2'],
     ['E:\\xcjs20\\app.exe', '青禾工资报账系统', 'main'],
+    // A new version gets a folder of its own beside the old one.
+    ['D:\\青禾工资报账系统2026\\app.exe', '', 'main'],
+    ['D:\\工资系统2.1\\app.exe', '', 'main'],
+    ['D:\\青禾工资报账系统20260301\\app.exe', '', 'main'],
+    ['D:\\工资系统2\\app.exe', '', 'copy2'],
+    ['D:\\工资系统2（幼儿园）\\app.exe', '', 'copy2'],
+    ['D:\\工资系统2-2026\\app.exe', '', 'copy2'],
+    ['D:\\青禾工资报账系统22026\\app.exe', '', 'copy2'],
   ]
   for (const [executable, program, id] of cases)
     assert.equal(detectInstanceId(executable, program), id, executable)

@@ -2,14 +2,16 @@ import path from 'node:path'
 import type { AppInstance } from '../../../shared/app/instance.ts'
 
 const SECOND_INSTANCE_FOLDERS = ['xinchoujisuan2', 'xinchoujisuan\\实例2', 'xcjs2', 'xcxt2']
-const SECOND_INSTANCE_NAMES = ['工资报账系统2', '工资系统2']
+/** The 2 stands alone or before a year: in 工资系统2026 and 工资系统2.1 it belongs to the version. */
+const SECOND_INSTANCE_NAME = /工资(报账)?系统2(?=20\d\d|(?!\.?\d))/
 
 /** Only where the program lies and what it is called decide; no setting can mix two units' data. */
 export function detectInstanceId(executablePath: string, programName: string): AppInstance['id'] {
   const location = executablePath.toLowerCase().replaceAll('/', '\\')
   const isSecond =
     SECOND_INSTANCE_FOLDERS.some((folder) => location.includes(`\\${folder}\\`)) ||
-    SECOND_INSTANCE_NAMES.some((name) => location.includes(name) || programName.includes(name))
+    SECOND_INSTANCE_NAME.test(location) ||
+    SECOND_INSTANCE_NAME.test(programName)
   return isSecond ? 'copy2' : 'main'
 }
 
