@@ -12,7 +12,7 @@ import {
   probeBusinessRoot,
 } from '../app/instance/index.ts'
 import { mirrorConsole, writeLog, writeToLogOnly } from '../app/log/index.ts'
-import { answerRequest, isFirstSyncBaselineIncomplete } from '../app/requests/index.ts'
+import { answerRequest } from '../app/requests/index.ts'
 import { readRestoreMaintenanceRequirement } from '../app/restore-marker/index.ts'
 import { createMainWindow, mainWindow } from '../app/window/index.ts'
 import {
@@ -113,7 +113,6 @@ function offerRestore(message: string): Promise<void> {
 }
 
 async function raiseTownshipAllowances() {
-  if (isFirstSyncBaselineIncomplete(await getDatabase())) return
   const { applied, year, affectedRows, warnings } = await applyTownshipAllowanceYearlyIncrement()
   if (!applied) return
   console.info(`乡镇补贴年度递增已执行：${year}，影响 ${affectedRows} 行`)

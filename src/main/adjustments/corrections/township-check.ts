@@ -16,11 +16,16 @@ import { roundCents } from '../../../shared/money.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { detectCurrentSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
-import { readLastIncreaseYear } from '../../worksheets/township/index.ts'
+import {
+  applyTownshipAllowanceYearlyIncrement,
+  readLastIncreaseYear,
+} from '../../worksheets/township/index.ts'
 import { applyLoggedWorksheetUpdates } from './logged-updates.ts'
 import { exportList, readWorksheetRows } from './tables.ts'
 
 export async function loadTownshipCheckPreview(): Promise<TownshipCheckPreview> {
+  // A program that was left open over New Year has missed the start that adds the year.
+  await applyTownshipAllowanceYearlyIncrement()
   const { preview, differences } = buildTownshipCheck(await getDatabase())
   return { ...preview, changes: differences.map(({ change }) => change) }
 }

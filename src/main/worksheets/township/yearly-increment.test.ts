@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
+import { insertRow } from '../../app/database/index.ts'
 import {
   applyTownshipAllowanceYearlyIncrement,
   incrementTownshipAllowanceForImportBatch,
@@ -14,6 +15,7 @@ beforeEach(() =>
     DELETE FROM app_settings;
     DELETE FROM 乡镇补贴;
     DELETE FROM 乡镇工作年限对照;
+    DELETE FROM 在职工资;
     INSERT INTO 乡镇工作年限对照 (乡镇工作年限, 金额) VALUES (1, 200), (6, 300), (11, 400);
     INSERT INTO 乡镇补贴 (姓名, 工龄, 乡镇工作年限, 新标准, 执行时间) VALUES
       ('林一', 10, NULL, 200, ' 2021.07'),
@@ -52,6 +54,20 @@ test('the first start of a year adds the years that have passed', async () => {
   for (const later of [new Date(2024, 11, 31), new Date(2023, 0, 1)])
     assert.equal((await applyTownshipAllowanceYearlyIncrement(later)).applied, false)
   assert.deepEqual(rows(), expected)
+})
+
+test('the year is added only once the salary tables have nearly reached it', async () => {
+  const isAdded = async (tablesYear: number, month: number, today: Date) => {
+    db.exec('DELETE FROM 在职工资')
+    insertRow(db, '在职工资', { 业务年度: tablesYear, 月份: month })
+    return (await applyTownshipAllowanceYearlyIncrement(today)).applied
+  }
+  const before = rows()
+  assert.equal(await isAdded(2024, 3, new Date(2035, 2, 1)), false) // a wrong clock
+  assert.equal(await isAdded(2024, 11, new Date(2025, 0, 5)), false)
+  assert.deepEqual(rows(), before)
+  assert.equal(await isAdded(2024, 12, new Date(2025, 0, 5)), true)
+  assert.equal(await isAdded(2026, 1, new Date(2026, 0, 20)), true)
 })
 
 test('an increment that fails leaves everything for the next start', async () => {

@@ -8,14 +8,16 @@ import {
   type SqlValue,
   transact,
 } from '../../app/database/index.ts'
+import { isFirstSyncBaselineIncomplete } from '../../app/requests/index.ts'
 import { getSetting, setSetting } from '../../app/settings/index.ts'
 import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
+import { findSalaryTablesPeriod } from '../salary/index.ts'
 
 const WORKFLOW_NAME = '调整乡镇补贴'
 const LAST_YEAR_KEY = 'township_allowance_last_annual_increase_year'
 
 interface TownshipYearlyIncrement extends Omit<WorkflowResult, 'ok'> {
-  /** False when this year's increment was done before. */
+  /** False when this year's increment was done before, or is not due yet. */
   applied: boolean
   year: number
 }
@@ -27,7 +29,7 @@ export async function applyTownshipAllowanceYearlyIncrement(
   const year = today.getFullYear()
   try {
     return await transact((db) => {
-      if ((readLastIncreaseYear(db) ?? 0) >= year)
+      if (!isIncrementDue(db, year))
         return { applied: false, year, affectedRows: 0, messages: [], warnings: [] }
       const { affectedRows, messages, warnings } = incrementTownshipAllowanceYears(db, today)
       setSetting(db, LAST_YEAR_KEY, String(year))
@@ -36,6 +38,13 @@ export async function applyTownshipAllowanceYearlyIncrement(
   } catch (cause) {
     throw new Error(`${WORKFLOW_NAME} 执行失败：${messageOf(cause)}`, { cause })
   }
+}
+
+/** The salary tables confirm the year: years added under a wrong clock could not be taken back. */
+function isIncrementDue(db: Connection, year: number): boolean {
+  if (isFirstSyncBaselineIncomplete(db) || (readLastIncreaseYear(db) ?? 0) >= year) return false
+  const period = findSalaryTablesPeriod()
+  return !period || period.year >= year || (period.year === year - 1 && period.month === 12)
 }
 
 /** Brings the rows of one import up to the current year, inside the import's transaction. */
