@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -12,9 +12,11 @@ const built = join(project, 'dist')
 const cache = join(project, 'node_modules', '.cache')
 const sourceFolders = ['src/ui', 'src/shared', 'resources/page-tips']
 const sourceFiles = ['vite.config.ts', 'scripts/portal-scripts.ts', 'package-lock.json']
+/** What the sources held when the pages were built, and how the disk described them then. */
 const FINGERPRINT_FILE = 'sources.sha256'
+const STAMP_FILE = 'sources.stamp'
 
-/** Builds the pages when they are older than their sources; one process at a time does. */
+/** Builds the pages when their sources have changed; one process at a time does. */
 export async function preparePages() {
   if (await arePagesFresh()) return
   const endTurn = await takeTurn()
@@ -25,12 +27,13 @@ export async function preparePages() {
   }
 }
 
+/** Not by which is newer: a clock that is behind would keep the old pages for ever. */
 async function arePagesFresh() {
-  const builtAt = await stat(join(built, 'index.html')).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => 0,
-  )
-  return (await newestChange()) < builtAt
+  return (await readBuilt(STAMP_FILE)) === (await stampOfSources())
+}
+
+function readBuilt(name: string) {
+  return readFile(join(built, name), 'utf8').catch(() => '')
 }
 
 /** A database's lock, because the system takes it from a process that is killed. */
@@ -50,14 +53,14 @@ async function takeTurn() {
 
 /** A folder that was only copied has new times but the same sources, and needs no build. */
 async function renewPages() {
-  const startedAt = new Date()
+  // Taken first: what is edited during the build makes the pages old again.
+  const stamp = await stampOfSources()
   const fingerprint = await fingerprintOfSources()
-  const builtFrom = await readFile(join(built, FINGERPRINT_FILE), 'utf8').catch(() => '')
-  if (fingerprint === builtFrom) await utimes(join(built, 'index.html'), startedAt, startedAt)
-  else await buildPages(startedAt, fingerprint)
+  if (fingerprint !== (await readBuilt(FINGERPRINT_FILE))) await buildPages(fingerprint)
+  await writeFile(join(built, STAMP_FILE), stamp)
 }
 
-async function buildPages(startedAt: Date, fingerprint: string) {
+async function buildPages(fingerprint: string) {
   if (project.includes('#'))
     throw new Error(`程序所在文件夹的路径不能含有“#”，请把程序移到别的文件夹：${project}`)
   const { build } = await import('vite')
@@ -68,8 +71,6 @@ async function buildPages(startedAt: Date, fingerprint: string) {
     build: { outDir: fresh },
   })
   await writeFile(join(fresh, FINGERPRINT_FILE), fingerprint)
-  // What is edited during the build makes the pages old again.
-  await utimes(join(fresh, 'index.html'), startedAt, startedAt)
   // Swapped in whole: a running program never meets half of the pages.
   const old = `${fresh}-old`
   await rm(old, { recursive: true, force: true })
@@ -78,14 +79,15 @@ async function buildPages(startedAt: Date, fingerprint: string) {
   await rm(old, { recursive: true, force: true })
 }
 
-/**
- * Folders count too: a deleted file leaves no other trace. By the time at which the disk got them:
- * files unpacked from an archive keep their own, older one.
- */
-async function newestChange() {
-  const paths = await sourcePaths()
-  const changes = await Promise.all(paths.map((path) => stat(join(project, path))))
-  return Math.max(...changes.map(({ ctimeMs }) => ctimeMs))
+/** By the time too at which the disk got a file: unpacked from an archive it keeps its own. */
+async function stampOfSources() {
+  const lines = (await sourcePaths()).map(async (path) => {
+    const { size, mtimeMs, ctimeMs } = await stat(join(project, path))
+    return [path, size, mtimeMs, ctimeMs].join()
+  })
+  return createHash('sha256')
+    .update((await Promise.all(lines)).sort().join('\n'))
+    .digest('hex')
 }
 
 async function fingerprintOfSources() {
