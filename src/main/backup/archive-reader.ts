@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { mkdir, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
@@ -17,13 +17,14 @@ import {
 
 const GIB = 1024 ** 3
 const LABEL = '全量备份包'
-const MAX_MANIFEST_BYTES = 16 * 1024 * 1024
+const MAX_MANIFEST_BYTES = 256 * 1024 * 1024
 
+/** Out of reach of any office: what the program has written it must be able to read. */
 export const BUSINESS_BACKUP_ZIP_LIMITS = {
-  maxArchiveBytes: 16 * GIB,
-  maxEntries: 100_000,
+  maxArchiveBytes: 256 * GIB,
+  maxEntries: 1_000_000,
   maxEntryBytes: 8 * GIB,
-  maxTotalBytes: 64 * GIB,
+  maxTotalBytes: 256 * GIB,
 }
 
 export async function readFullBackupManifest(archive: string): Promise<FullBackupManifest> {
@@ -82,6 +83,8 @@ export async function extractFullBackupFiles(
     try {
       await mkdir(path.dirname(target), { recursive: true })
       await pipeline(await open(), createWriteStream(target, { flush: true }))
+      // Of two tax files the one that was saved last counts.
+      await utimes(target, entry.modifiedAt, entry.modifiedAt)
     } catch (cause) {
       throw new Error(`“${target}”无法写入，请确认磁盘空间足够（${messageOf(cause)}）`, { cause })
     }

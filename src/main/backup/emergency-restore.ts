@@ -14,7 +14,7 @@ import {
   replacedEntries,
 } from './business-folders.ts'
 import { isSoundDatabase } from './damage.ts'
-import { confirmWarning, showRestoring } from './dialogs.ts'
+import { confirmClockBeforeRestore, confirmWarning, showRestoring } from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
 import { backupRootFolder } from './manifest.ts'
 import { relaunchArguments } from './restore-switch.ts'
@@ -57,6 +57,7 @@ async function restoreEmergencyFullBackup(original: string) {
   const options = { purpose: 'emergency', tooLargeMessage: '备份超过安全大小上限' } as const
   await withVerifiedCopy(original, options, async (copy) => {
     const { unitFullName } = inspectBackupDatabaseUnit(await extractDatabase(copy))
+    await confirmClockBeforeRestore(copy.manifest.createdAt)
     await confirmEmergencyRestore(unitFullName)
     await showRestoring(() => replaceKeepingOriginals(copy))
   })

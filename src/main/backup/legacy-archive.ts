@@ -1,5 +1,5 @@
 import { createWriteStream } from 'node:fs'
-import { mkdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readFile, rm, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
@@ -8,9 +8,16 @@ import { messageOf } from '../../shared/text.ts'
 import { isFile } from '../app/files.ts'
 import { isInsideOrEqual } from '../app/instance/index.ts'
 import { visitSafeZip } from '../app/zip/index.ts'
-import { BUSINESS_BACKUP_ZIP_LIMITS } from './archive-reader.ts'
 import { assertSoundBackupDatabase } from './damage.ts'
 import { DATABASE_FILE, DATABASE_SIDE_FILES, MANIFEST_NAME } from './manifest.ts'
+
+const GIB = 1024 ** 3
+const LIMITS = {
+  maxArchiveBytes: 16 * GIB,
+  maxEntries: 100_000,
+  maxEntryBytes: 8 * GIB,
+  maxTotalBytes: 64 * GIB,
+}
 
 /** Unpacks an earlier version's backup; fails unless every file and the database are sound. */
 export async function unpackLegacyBackup(archive: string, folder: string) {
@@ -27,7 +34,7 @@ export async function unpackLegacyBackup(archive: string, folder: string) {
 }
 
 async function unpack(archive: string, folder: string) {
-  await visitSafeZip(archive, '全部备份压缩包', BUSINESS_BACKUP_ZIP_LIMITS, async (entry, open) => {
+  await visitSafeZip(archive, '全部备份压缩包', LIMITS, async (entry, open) => {
     const { fileName, isDirectory } = entry
     const target = targetOf(fileName, folder)
     let checksum = 0
@@ -41,6 +48,7 @@ async function unpack(archive: string, folder: string) {
       await mkdir(isDirectory ? target : path.dirname(target), { recursive: true })
       if (isDirectory) return
       await pipeline(await open(), summed, createWriteStream(target, { flags: 'wx' }))
+      await utimes(target, entry.modifiedAt, entry.modifiedAt)
     } catch (cause) {
       throw new Error(
         `备份包里的“${fileName}”无法解压，当前数据未改动。请确认备份完好、磁盘空间足够（${messageOf(cause)}）`,

@@ -1,11 +1,12 @@
 import { createReadStream, createWriteStream, type Dirent, existsSync } from 'node:fs'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { closeDatabase, getDatabase, getDatabasePath } from '../app/database/index.ts'
 import { shell } from '../app/environment.ts'
+import { confirmClockBeforeRestore } from './dialogs.ts'
 import { unpackLegacyBackup } from './legacy-archive.ts'
 import {
   assertSameUnit,
@@ -60,6 +61,7 @@ export async function restoreGlobalBackup(archive: string): Promise<LegacyRestor
     const currentUnit = await readCurrentUnit()
     const backupUnit = readBackupUnit(manifest.unit, database)
     assertSameUnit(currentUnit, backupUnit)
+    await confirmClockBeforeRestore(manifest.createdAt)
 
     const restored = await restoreWithSafetyBackup({
       name: '旧备份恢复',
@@ -134,6 +136,8 @@ async function copyEntries(entries: Dirent[], targetFolder: string): Promise<num
 async function copyToDisk(source: string, target: string) {
   try {
     await pipeline(createReadStream(source), createWriteStream(target, { flush: true }))
+    const { mtime } = await stat(source)
+    await utimes(target, mtime, mtime)
   } catch (cause) {
     throw new Error(`“${target}”无法写入，请确认磁盘空间足够（${messageOf(cause)}）`, { cause })
   }

@@ -10,6 +10,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -42,6 +43,7 @@ const lastError = () => {
 }
 
 await writeState('月底')
+const savedAt = statSync(report()).mtimeMs
 const backup = await createBackup('月底')
 const intact = path.join(core.root, '完好.sqlite')
 await core.sql('VACUUM INTO ?', intact)
@@ -73,6 +75,7 @@ test('a confirmed restore brings the old data back and keeps what it replaced', 
   assert.equal(await core.request('backup:restore-full'), null)
 
   assert.equal(await readState(), '月底')
+  assert.ok(Math.abs(statSync(report()).mtimeMs - savedAt) <= 1)
   assert.equal(marker().syncRebuildRequired, true)
   assert.equal(marker().maintenance, undefined)
   assert.equal(readFileSync(kept, 'utf8'), '放在业务文件夹里的备份')
@@ -162,6 +165,17 @@ async function end(program: ChildProcess) {
   program.kill()
   await once(program, 'exit')
 }
+
+test('a clock that is behind the backup is asked about first', async (context) => {
+  context.after(() => core.restart({ args: [], now: undefined }))
+  const args = [`--xinchou-restore-file=${backup}`]
+  const now = '2009-01-01T08:00:00'
+  await core.restart({ args, now, dialogs: ['取消'] })
+  assert.equal(lastError(), '恢复未完成：已取消恢复，当前数据未改动。请改正电脑日期后重新恢复')
+  assert.equal(await readState(), '今天')
+  await core.restart({ args, now, dialogs: ['日期没有错，继续恢复', '确认恢复并重启'] })
+  assert.equal(await readState(), '月底')
+})
 
 test('a file that another program uses is found before anything changes', async (context) => {
   const holder = holdFile(path.join(core.instance.dataOutputRoot, '正在使用.xlsx'))

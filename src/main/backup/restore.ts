@@ -7,7 +7,7 @@ import { shell } from '../app/environment.ts'
 import { readRestoreMaintenanceRequirement } from '../app/restore-marker/index.ts'
 import { replaceBusinessFoldersFromBackup } from './business-folders.ts'
 import { assertSoundBackupDatabase } from './damage.ts'
-import { confirmWarning } from './dialogs.ts'
+import { confirmClockBeforeRestore, confirmWarning } from './dialogs.ts'
 import { backupStamp, describeBackup, getBackupFolder } from './folder.ts'
 import { restoreGlobalBackup } from './legacy-restore.ts'
 import { describeContent, isFullBackupName, isLegacyBackupName } from './manifest.ts'
@@ -73,6 +73,7 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
   return withVerifiedCopy(original, options, async (copy) => {
     const { archive, manifest } = copy
     assertSoundBackupDatabase(await extractDatabase(copy), description.fileName)
+    await confirmClockBeforeRestore(manifest.createdAt)
     await confirmOverwriting(description.fileName)
     const { restoredFileCount } = await restoreWithSafetyBackup({
       name: '恢复',

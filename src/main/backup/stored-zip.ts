@@ -62,9 +62,10 @@ export class StoredZip {
     await this.#write(Buffer.concat(header), offset)
     this.#entries += 1
     this.#directory.push(
-      packed([4, 0x02014b50], VERSION, ...description, [2, 28], [8, 0], [2, 0], ELSEWHERE),
+      packed([4, 0x02014b50], VERSION, ...description, [2, 64], [8, 0], [2, 0], ELSEWHERE),
       nameBytes,
       packed([2, 1], [2, 24], size, size, [8, offset]),
+      packed([2, 10], [2, 32], [4, 0], [2, 1], [2, 24], ...exactTimes(modifiedAt)),
     )
   }
 
@@ -105,6 +106,15 @@ function packed(...fields: readonly Field[]): Buffer {
     position += bytes
   }
   return buffer
+}
+
+/**
+ * Written, read and made: in steps of 100 ns since 1601. Which of two files was saved last, and
+ * whether one is still the same, is told by more than the two seconds below.
+ */
+function exactTimes(modifiedAt: Date): Field[] {
+  const time: Field = [8, (modifiedAt.getTime() + 11_644_473_600_000) * 10_000]
+  return [time, time, time]
 }
 
 /** Local time, to two seconds; the format knows no year before 1980. */

@@ -8,4 +8,5 @@ export {
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
   readRestoreSafetyMarker,
+  settleRestoreInFuture,
 } from './marker.ts'

@@ -14,6 +14,7 @@ import {
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
   readRestoreSafetyMarker,
+  settleRestoreInFuture,
 } from './marker.ts'
 
 const RESTORED_AT = '2025-03-01T08:30:05.123Z'
@@ -44,6 +45,19 @@ test('a restore leaves its traces until the sync is rebuilt', () => {
   clearSyncRebuildRequired()
   assert.equal(isSyncRebuildRequiredByRestore(), false)
   assert.equal(readRestoredAtForPushGuard(), RESTORED_AT)
+})
+
+test('a restore under a clock years ahead counts as made when the right clock first pushes', () => {
+  const future = '2035-03-01T08:00:00.000Z'
+  markBusinessDataRestored(new Date(future))
+  settleRestoreInFuture({ year: 2025, month: 3 }, new Date(2009, 0, 5)) // fallen back
+  settleRestoreInFuture({ year: 2025, month: 2 }, new Date(2025, 2, 10))
+  assert.equal(readRestoredAtForPushGuard(), future)
+  const today = new Date(2025, 2, 10)
+  settleRestoreInFuture({ year: 2025, month: 3 }, today)
+  settleRestoreInFuture({ year: 2025, month: 4 }, new Date(2025, 3, 10))
+  assert.equal(readRestoredAtForPushGuard(), today.toISOString())
+  assert.equal(isSyncRebuildRequiredByRestore(), true)
 })
 
 const damaged: [content: unknown, reason: string][] = [

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '../../../shared/json.ts'
+import { type Period, periodOfDate, samePeriod } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { now } from '../clock.ts'
 import { replaceFile } from '../files.ts'
@@ -89,6 +90,17 @@ export function readRestoreMaintenanceRequirement(): RestoreMaintenance | undefi
       message: messageOf(error),
     }
   }
+}
+
+/**
+ * Restored under a clock that was years ahead, every month would count as restored until then. A push
+ * of the clock's own month shows that the clock is right again; one of another month shows nothing, as
+ * the clock may now be years behind.
+ */
+export function settleRestoreInFuture(pushed: Period, at = now()) {
+  const marker = readRestoreSafetyMarker()
+  if (!marker?.restoredAt || new Date(marker.restoredAt) <= at) return
+  if (samePeriod(pushed, periodOfDate(at))) writeMarker({ ...marker, restoredAt: at.toISOString() })
 }
 
 /** For whoever pushes money: what was pushed after the restored backup is unknown here. */

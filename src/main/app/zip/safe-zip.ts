@@ -24,6 +24,7 @@ export interface SafeZipEntry {
   isDirectory: boolean
   compressedSize: number
   uncompressedSize: number
+  modifiedAt: Date
   /** The checksum of the content as the archive declares it; `verifyZipChecksum` compares it. */
   crc32: number
 }
@@ -91,6 +92,7 @@ function checkedEntry(rawEntry: Entry, label: string, limits: SafeZipLimits): Sa
     isDirectory: fileName.endsWith('/'),
     compressedSize,
     uncompressedSize,
+    modifiedAt: rawEntry.getLastModDate(),
     crc32,
   }
 }

@@ -12,7 +12,7 @@ import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { isSinceStartOf, type Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
-import { readRestoreSafetyMarker } from '../../app/restore-marker/index.ts'
+import { readRestoreSafetyMarker, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
 const RUN_NOT_FOUND = '未找到工资报账记录'
@@ -38,6 +38,7 @@ export function updateMonthlyPayrollReviewStatus(
 export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionResult {
   const run = getMonthlyPayrollRunById(id)
   if (!run) return { ok: false, reason: RUN_NOT_FOUND }
+  settleRestoreInFuture(run)
   if (run.isOutdated)
     return { ok: false, reason: '这条报账记录已过期，请使用最新生成的记录重新推送' }
   const reconciliation = run.reportSnapshot?.reconciliation ?? null
