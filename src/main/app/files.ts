@@ -1,15 +1,27 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 
-/** Puts a whole file in the place of the old one: a reader sees the old content or the new. */
-export function replaceFile(target: string, content: string | Uint8Array) {
+/**
+ * Puts a whole file in the place of the old one: a reader sees the old content or the new. Without
+ * `modifiedAt` the file is as new as any that somebody saves now.
+ */
+export function replaceFile(target: string, content: string | Uint8Array, modifiedAt?: Date) {
   const { dir, base } = path.parse(target)
   const draft = path.join(dir, `.${randomUUID()}.tmp`)
   const bytes = typeof content === 'string' ? Buffer.from(content) : content
   try {
     writeFileSync(draft, bytes, { flag: 'wx', flush: true })
     if (!readFileSync(draft).equals(bytes)) throw new Error('写入后读回的内容不一致')
+    if (modifiedAt) setModifiedTime(draft, modifiedAt)
     renamePatiently(draft, target)
   } catch (cause) {
     throw new Error(`“${base}”没有保存。请确认该文件没有打开、磁盘还有空间，然后重试`, { cause })
@@ -18,11 +30,19 @@ export function replaceFile(target: string, content: string | Uint8Array) {
   }
 }
 
-/** A virus scanner looks into every new file, and Windows renames nothing that is open. */
 export function renamePatiently(from: string, to: string) {
+  patiently(() => renameSync(from, to))
+}
+
+export function setModifiedTime(file: string, modifiedAt: Date) {
+  patiently(() => utimesSync(file, modifiedAt, modifiedAt))
+}
+
+/** A virus scanner looks into every new file, and Windows renames nothing that is open. */
+function patiently(deed: () => void) {
   for (let tries = 1; ; tries++)
     try {
-      return renameSync(from, to)
+      return deed()
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException
       if (tries === 20 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error

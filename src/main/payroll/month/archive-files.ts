@@ -1,6 +1,6 @@
 /** Moves a month's files into its folder, and finds them there again. */
 
-import { existsSync, mkdirSync, readFileSync, rmSync, unlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
 import { archiveFileName } from '../../../shared/payroll/runs/archive-names.ts'
 import {
@@ -86,10 +86,13 @@ export function listCompletedArchiveMoves(db: Connection, period: Period): Archi
   return Array.from(byFile.values(), ([newest]) => newest)
 }
 
-/** The copy is whole or not there, whenever the program ends. */
+/**
+ * The copy is whole or not there, whenever the program ends. It keeps the file's time: of several
+ * files in the import folder the newest counts, and that must be the one that somebody saved last.
+ */
 export function copyWholeFile(source: string, target: string) {
   mkdirSync(path.dirname(target), { recursive: true })
-  replaceFile(target, readFileSync(source))
+  replaceFile(target, readFileSync(source), statSync(source).mtime)
 }
 
 function listRunFiles(run: MonthlyPayrollRun): RunFile[] {

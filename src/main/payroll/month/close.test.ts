@@ -13,7 +13,8 @@ import {
 } from '../../../../tests/support/month.ts'
 import { sampleFinalDeduction } from '../../../../tests/support/payroll-runs.ts'
 import { inventSchool, SCHOOL_UNIT } from '../../../../tests/support/school.ts'
-import { writeSourceFiles } from '../../../../tests/support/source-files.ts'
+import { taxRows, writeSourceFiles } from '../../../../tests/support/source-files.ts'
+import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { findReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { SALARY_WRITEBACK_CLASSIFICATION_KIND } from '../../../shared/payroll/tables/insurance-arrears.ts'
 
@@ -129,6 +130,19 @@ test("a workbook's survivor amounts and its original outlive close and cancel", 
     assert.deepEqual([await readTables(core), readSources(core)], [tables, sources])
     await exportFiles(core, run.id)
   }
+})
+
+test('a correction saved after the close counts once the month is open again', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const input = await prepareMonth(core)
+  const { run } = await generateMonth(core, input)
+  await closeMonth(core, run.id)
+  const correction = path.join(core.instance.importFolder, '个税更正.xlsx')
+  writeFileSync(correction, workbookBytes({ 个税: taxRows(inventSchool(), () => 212.48) }))
+  await cancel(core, run.id)
+  const { monthlyPayroll } = await core.request('import-watcher:get-status', true)
+  assert.equal(monthlyPayroll.taxWorkbookPath, correction)
+  assert.ok(existsSync(input.taxWorkbookPath ?? ''))
 })
 
 test('a close that stopped half-way is undone or repeated', async () => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { test } from 'node:test'
 import type { BookType } from '@e965/xlsx'
@@ -35,6 +35,7 @@ test('without Excel the tax is written and the results that depend on it move', 
   total[24] = { t: 'n', f: 'SUM(Y4:Y6)', v: 0, z: '#,##0' }
   const writeBack = await prepare(business.root, sheets)
   const { workbookPath, salary: before, taxes } = writeBack
+  utimesSync(workbookPath, 1000, 1000)
   delete taxes[before.activePeople[2].idCard]
 
   const backup = String(await writeTaxBackIntoSalaryWorkbook(writeBack))
@@ -48,6 +49,7 @@ test('without Excel the tax is written and the results that depend on it move', 
       before.activePeople[2].values,
     ],
   )
+  assert.equal(statSync(workbookPath).mtimeMs, 1_001_000)
   const changeOf = (item: string) => (salary.active[item] - before.active[item]).toFixed(2)
   assert.deepEqual(['个税', '五险一金', '实发工资合计'].map(changeOf), ['24.68', '24.68', '-24.68'])
 
@@ -104,6 +106,7 @@ test('Excel gets the tax of 2,000 people in a data file that does not stay', asy
   await using business = await openBusiness({
     async startPowerShell(args) {
       const [dataFile] = readdirSync(dataRootPath('临时脚本'))
+      if (!exitCode) writeFileSync(writeBack.workbookPath, writeBack.bytes)
       calls.push({
         args,
         data: JSON.parse(readFileSync(dataRootPath('临时脚本', dataFile), 'utf8')),
@@ -113,6 +116,7 @@ test('Excel gets the tax of 2,000 people in a data file that does not stay', asy
   })
   const writeBack = await prepare(business.root, salarySheets(inventSchool()))
   for (const { idCard } of inventSchool(2000).people) writeBack.taxes[idCard] = 12.34
+  utimesSync(writeBack.workbookPath, 1000, 1000)
 
   const backup = String(await writeTaxBackIntoSalaryWorkbook(writeBack))
   const [{ args, data }] = calls
@@ -126,6 +130,7 @@ test('Excel gets the tax of 2,000 people in a data file that does not stay', asy
   assert.match(script, /^\$ProgressPreference = 'SilentlyContinue'.*表‘‘终’’\.xlsx', 3, \$false\)/s)
   assert.deepEqual(data, writeBack.taxes)
   assert.deepEqual(readFileSync(backup), writeBack.bytes)
+  assert.equal(statSync(writeBack.workbookPath).mtimeMs, 1_001_000)
 
   exitCode = 5
   await assert.rejects(writeTaxBackIntoSalaryWorkbook(writeBack), {

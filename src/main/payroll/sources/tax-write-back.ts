@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import {
@@ -10,7 +10,7 @@ import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
 import { shell } from '../../app/environment.ts'
-import { replaceFile, uniqueFilePathInDir } from '../../app/files.ts'
+import { replaceFile, setModifiedTime, uniqueFilePathInDir } from '../../app/files.ts'
 import { tempPeriodPath } from '../../app/instance/index.ts'
 import { runPowerShellEncodedCommand, withScriptDataFile } from '../../excel/index.ts'
 import { withTaxWritten } from './tax-cells.ts'
@@ -44,11 +44,14 @@ export async function writeTaxBackIntoSalaryWorkbook(
 }
 
 async function writeWithExcel(writeBack: TaxWriteBack) {
+  const writtenAt = timeOnceWritten(writeBack.workbookPath)
   const backupPath = await backUp(writeBack)
   const workbookPath = path.resolve(writeBack.workbookPath)
   await withScriptDataFile('tax-write-back', writeBack.taxes, (dataPath) =>
     runPowerShellEncodedCommand(buildTaxWriteBackScript({ workbookPath, dataPath }), FAILURE_LABEL),
   )
+  // Excel has ended by now; before that its last save would set the time again.
+  setModifiedTime(workbookPath, writtenAt)
   return backupPath
 }
 
@@ -57,11 +60,19 @@ async function writeWithoutExcel(writeBack: TaxWriteBack) {
   try {
     const content = await withTaxWritten(await readFile(workbookPath), taxes)
     const backupPath = await backUp(writeBack)
-    replaceFile(workbookPath, content)
+    replaceFile(workbookPath, content, timeOnceWritten(workbookPath))
     return backupPath
   } catch (cause) {
     throw new Error(`${FAILURE_LABEL}：${messageOf(cause)}`, { cause })
   }
+}
+
+/**
+ * Hardly newer than it was: a correction that somebody has saved meanwhile must stay the newest file.
+ * One second, for whoever keeps something about the workbook goes by its size and time.
+ */
+function timeOnceWritten(workbookPath: string) {
+  return new Date(statSync(workbookPath).mtimeMs + 1000)
 }
 
 async function backUp({ workbookPath, period, stamp, earlierBackupPath }: TaxWriteBack) {

@@ -17,7 +17,7 @@ export async function hashSourceFile(filePath: string): Promise<{ size: number; 
   return { size: stats.size, sha256: await digestOfFile(filePath) }
 }
 
-/** Makes our own copy of the content with this digest and answers its path. */
+/** Makes our own copy of the content with this digest, as old as the file, and answers its path. */
 export async function archiveSourceVersionCopy(
   period: Period,
   kind: SourceVersionKind,
@@ -25,6 +25,7 @@ export async function archiveSourceVersionCopy(
   sha256: string,
 ): Promise<string> {
   const sourceName = path.basename(sourcePath)
+  const { mtime } = await stat(sourcePath)
   const content = await readFile(sourcePath)
   if (sha256Hex(content) !== sha256)
     throw new Error(`“${sourceName}”在读取期间被改动，请保存并关闭该文件后重试`)
@@ -36,7 +37,7 @@ export async function archiveSourceVersionCopy(
   let target = path.join(folder, `${prefix}_${name}`)
   for (let counter = 1; existsSync(target); counter++)
     target = path.join(folder, `${prefix}_${counter}_${name}`)
-  replaceFile(target, content)
+  replaceFile(target, content, mtime)
   return target
 }
 
