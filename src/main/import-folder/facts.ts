@@ -17,6 +17,8 @@ import { describeFile, pathKey } from './files.ts'
 export interface WorkbookDetectionFacts {
   isHousingBaseAdjustment: boolean
   looksLikeSalary: boolean
+  /** The salary sheet is not the first, by which a worksheet's own file is told. */
+  hasSheetBeforeSalary: boolean
   looksLikeSocial: boolean
   looksLikeTax: boolean
   looksLikeTemporaryPayroll: boolean
@@ -86,6 +88,9 @@ function factsOf({ sheets }: Workbook): WorkbookDetectionFacts {
         mentions(rows.slice(0, 6), '缴存基数调整列表') && hasHeaderRow(rows, HOUSING_HEADERS),
     ),
     looksLikeSalary: some(looksLikeSalary),
+    hasSheetBeforeSalary: some(
+      (rows, sheet) => sheet !== sheets[0] && looksLikeSalary(rows, sheet),
+    ),
     looksLikeSocial: some((rows) => hasHeaderRow(rows, SOCIAL_HEADERS)),
     looksLikeTax: some((rows) => hasHeaderRow(rows, TAX_HEADERS)),
     looksLikeTemporaryPayroll: some((rows) =>

@@ -4,6 +4,7 @@ import { handle } from '../app/requests/index.ts'
 import { readUnitSettings } from '../app/settings/index.ts'
 import { filterPersonnelExpensePlanRows } from '../portal/index.ts'
 import { readPersonnelFundingTableFromFolder } from './funding-table.ts'
+import { switchToSourceVersion } from './sources.ts'
 import { clearImportWatcherLogs, getImportWatcherStatus, openImportWatchFolder } from './status.ts'
 import { getImportWatchFolderPath } from './watcher.ts'
 
@@ -11,6 +12,9 @@ export function registerImportWatcherIpc() {
   handle(requests.getImportWatcherStatus, (isFresh) => getImportWatcherStatus(isFresh === true))
   handle(requests.openImportWatcherFolder, openImportWatchFolder)
   handle(requests.clearImportWatcherLogs, clearImportWatcherLogs)
+  handle(requests.setMonthlyPayrollSourceVersionCurrent, (id) =>
+    switchToSourceVersion(Number(id), getImportWatchFolderPath()),
+  )
   handle(requests.getPersonnelExpensePlanPrefill, async (options) =>
     filterPersonnelExpensePlanRows(
       await readPersonnelFundingTableFromFolder(getImportWatchFolderPath(), options),

@@ -3,7 +3,13 @@ import type {
   AnnualAdjustmentSourceDetection,
   MonthlySourceDetection,
 } from '../../shared/import-folder/import-watcher.ts'
+import type { SourceFileVersion, SourceVersionKind } from '../../shared/payroll/sources/sources.ts'
 import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
+import { getDatabaseSync } from '../app/database/index.ts'
+import {
+  monthsWithoutSourceFile,
+  setMonthlyPayrollSourceVersionCurrent,
+} from '../payroll/sources/index.ts'
 import { detectImportWorksheet, type HeaderMatchResult } from '../worksheets/import/index.ts'
 import { readWorkbookDetectionFacts, type WorkbookDetectionFacts } from './facts.ts'
 import { type FolderFile, listWatchFolderWorkbooks, newestFirst } from './files.ts'
@@ -17,8 +23,9 @@ export async function routeFeatureInputFile(
   detection?: HeaderMatchResult,
 ): Promise<string | undefined> {
   const { worksheet } = detection ?? (await detectImportWorksheet(filePath))
-  if (worksheet && isSalaryWorksheetName(worksheet.name)) return undefined
   const facts = await readWorkbookDetectionFacts(filePath)
+  const isSalaryExport = worksheet && isSalaryWorksheetName(worksheet.name)
+  if (isSalaryExport && !facts.hasSheetBeforeSalary) return undefined
   if (monthlyKindOf(filePath, facts)) return '工资报账'
   if (await detectPersonnelFundingTableLayout(filePath)) return '人员经费核对'
   if (isAnnualAdjustmentInputFile(filePath, facts)) return '社保个税'
@@ -35,22 +42,30 @@ function monthlyKindOf(
   filePath: string,
   facts: WorkbookDetectionFacts,
 ): MonthlySourceKind | undefined {
+  if (isNamedForAnnualAdjustment(filePath)) return undefined
+  // Whatever else has been pasted into it, a workbook with this sheet is the month's pay.
+  if (facts.looksLikeSalary) return 'salary'
   if (isAnnualAdjustmentInputFile(filePath, facts)) return undefined
   if (facts.looksLikeTemporaryPayroll) return 'temporary-payroll'
-  if (facts.looksLikeSalary) return 'salary'
   if (facts.looksLikeSocial) return 'social'
   return facts.looksLikeTax ? 'tax' : undefined
 }
 
 function isAnnualAdjustmentInputFile(filePath: string, facts: WorkbookDetectionFacts): boolean {
+  return (
+    isNamedForAnnualAdjustment(filePath) ||
+    facts.isHousingBaseAdjustment ||
+    facts.looksLikeSalaryBrief
+  )
+}
+
+function isNamedForAnnualAdjustment(filePath: string): boolean {
   const name = path.basename(filePath)
   return (
     isHousingAccountListFile(name) ||
     isInsuranceDetailFile(name) ||
     isPersonalTaxTemplateFile(name) ||
-    isSocialBaseTemplateFile(name) ||
-    facts.isHousingBaseAdjustment ||
-    facts.looksLikeSalaryBrief
+    isSocialBaseTemplateFile(name)
   )
 }
 
@@ -66,7 +81,25 @@ export async function detectMonthlyPayrollSources(folder: string): Promise<Month
     ...named('socialSecurity', social),
     ...named('tax', tax),
     ...named('temporaryPayroll', newest.get('temporary-payroll')),
+    setAside: {
+      salary: monthsWithout('salary', salary),
+      social: monthsWithout('social', social),
+      tax: monthsWithout('tax', tax),
+    },
   }
+}
+
+/** 切回: the version takes the place of the file that counts in the folder now. */
+export async function switchToSourceVersion(
+  id: number,
+  folder: string,
+): Promise<SourceFileVersion> {
+  const newest = await findNewestOfEachKind(await listWatchFolderWorkbooks(folder))
+  return setMonthlyPayrollSourceVersionCurrent(id, Object.fromEntries(newest))
+}
+
+function monthsWithout(kind: SourceVersionKind, file: FolderFile | undefined) {
+  return file ? monthsWithoutSourceFile(getDatabaseSync(), kind, file) : []
 }
 
 function monthlyMode(

@@ -19,7 +19,7 @@ const PATIENCE_MS = 200
 type FolderSources = Pick<ImportWatcherStatus, 'monthlyPayroll' | 'annualAdjustment'>
 
 let sources: FolderSources = {
-  monthlyPayroll: { mode: 'missing-source' },
+  monthlyPayroll: { mode: 'missing-source', setAside: { salary: [], social: [], tax: [] } },
   annualAdjustment: { insuranceDetailWorkbookPaths: [], insuranceDetailWorkbookNames: [] },
 }
 let detection: Promise<void> | undefined

@@ -1,3 +1,5 @@
+import type { SourceVersionKind } from '../payroll/sources/sources.ts'
+
 /** What became of one file that lay in the watched import folder. */
 export interface ImportWatcherLogEntry {
   fileName: string
@@ -42,6 +44,8 @@ export interface MonthlySourceDetection {
   taxWorkbookName?: string
   temporaryPayrollWorkbookPath?: string
   temporaryPayrollWorkbookName?: string
+  /** In these months, given as month keys, the current version counts and not the file named here. */
+  setAside: Record<SourceVersionKind, string[]>
 }
 
 export interface AnnualAdjustmentSourceDetection {

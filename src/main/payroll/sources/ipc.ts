@@ -2,10 +2,7 @@ import { requests } from '../../../shared/requests/index.ts'
 import { getDatabase } from '../../app/database/index.ts'
 import { handle } from '../../app/requests/index.ts'
 import { inspectMonthlyPayrollSourcePeriods } from './periods.ts'
-import {
-  listMonthlyPayrollSourceVersions,
-  setMonthlyPayrollSourceVersionCurrent,
-} from './versions.ts'
+import { listMonthlyPayrollSourceVersions } from './versions.ts'
 
 export function registerPayrollSourcesIpc() {
   handle(requests.inspectMonthlyPayrollSourcePeriods, (input) =>
@@ -16,8 +13,5 @@ export function registerPayrollSourcesIpc() {
       year: Number(year),
       month: Number(month),
     }),
-  )
-  handle(requests.setMonthlyPayrollSourceVersionCurrent, (id) =>
-    setMonthlyPayrollSourceVersionCurrent(Number(id)),
   )
 }

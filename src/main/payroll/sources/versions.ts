@@ -20,6 +20,7 @@ import {
   updateRow,
 } from '../../app/database/index.ts'
 import { markMonthlyPayrollRunsOutdatedWhere } from '../../worksheets/salary/index.ts'
+import { type ImportFile, setSourceFileAside } from './set-aside.ts'
 import { archiveSourceVersionCopy, hashSourceFile, isIntactCopy } from './version-copies.ts'
 import {
   collectMonthlyPayrollSourceEntries,
@@ -39,21 +40,27 @@ export async function registerMonthlyPayrollSources(
     await registerSource(period, entry)
 }
 
+/** From then on it counts in its month instead of the file that is the folder's newest of its kind. */
 export async function setMonthlyPayrollSourceVersionCurrent(
   id: number,
+  newestFiles: Partial<Record<SourceVersionKind, ImportFile>> = {},
 ): Promise<SourceFileVersion> {
-  const { archivePath, filePath, sha256 } = getVersion(await getDatabase(), id)
+  const { kind, archivePath, filePath, sha256 } = getVersion(await getDatabase(), id)
   const copy = await hashSourceFile(archivePath || filePath).catch((cause) => {
     throw new Error(`本机读不到该版本的副本，不能切回：${messageOf(cause)}`, { cause })
   })
   if (copy.sha256 !== sha256) throw new Error('源文件版本副本已被修改或损坏，不能切回')
 
+  const newest = newestFiles[kind]
+  const isInFolder = newest && (await hashSourceFile(newest.path)).sha256 === sha256
+
   return transact((db) => {
     const version = getVersion(db, id)
+    setSourceFileAside(db, version, kind, isInFolder ? undefined : newest)
     if (version.status === 'current') return version
-    replaceCurrentVersions(db, version, version.kind)
+    replaceCurrentVersions(db, version, kind)
     updateRow(db, TABLE, id, { status: 'current', replaced_at: null })
-    const reason = `${sourceVersionKindLabel(version.kind)}源文件已切回历史版本`
+    const reason = `${sourceVersionKindLabel(kind)}源文件已切回历史版本`
     markPeriodRunsOutdatedForSource(db, version, reason)
     return getVersion(db, id)
   })

@@ -37,7 +37,7 @@ import { hasPermission, refreshKey } from '../../state/index.ts'
 import { watchSyncChanges } from '../../sync/index.ts'
 import { readDataSourceMode } from './data-source-mode.ts'
 import { newestRunOf, viewedPeriodOf } from './runs/runs.ts'
-import { type ChosenVersions, resolveSources } from './sources.ts'
+import { resolveSources } from './sources.ts'
 
 export type MonthState = ReturnType<typeof useMonthState>
 
@@ -66,13 +66,12 @@ export function useMonthState() {
   const isClosed = computed(() => runs.value.some(({ archivedAt }) => archivedAt))
 
   const loadedVersions = shallowRef<SourceFileVersion[]>([])
-  const chosenVersions = ref<ChosenVersions>({})
   // Until the new month's list has come, the old month's files must not count.
   const versions = computed(() =>
     loadedVersions.value.filter((version) => samePeriod(version, period.value)),
   )
   const sources = computed(() =>
-    resolveSources(versions.value, chosenVersions.value, importWatcher.value?.monthlyPayroll),
+    resolveSources(monthKey.value, versions.value, importWatcher.value?.monthlyPayroll),
   )
 
   const isPreprocessing = ref(false)
@@ -193,7 +192,6 @@ export function useMonthState() {
   watch(
     monthKey,
     () => {
-      chosenVersions.value = {}
       monthLoad = reloadRuns()
     },
     { flush: 'sync' },
@@ -217,7 +215,6 @@ export function useMonthState() {
     selectedRunId,
     report,
     versions,
-    chosenVersions,
     sources,
     /** From the scope box's yes until the generation that follows has ended. */
     isPreprocessing,

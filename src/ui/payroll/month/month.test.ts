@@ -51,23 +51,25 @@ test('a close tells what it carried into the next month', () => {
   assert.equal(monthClosedMessage({ files: [] }), '已月结 0 个文件')
 })
 
-test('a chosen version beats a found file, which beats the current version', () => {
+test('a found file beats the current version, unless it has been set aside in the month', () => {
   const versions = [
     { id: 2, kind: 'social', status: 'current', archivePath: null, filePath: '现行' },
     { id: 1, kind: 'social', status: 'replaced', archivePath: '副本', filePath: '旧' },
   ] as SourceFileVersion[]
-  const found = { socialSecurityWorkbookPath: '新到' }
-  assert.equal(resolveSources(versions, { social: 1 }, found).social.path, '副本')
-  assert.equal(resolveSources(versions, { social: 9 }, found).social.path, '新到')
-  assert.equal(resolveSources(versions, {}).social.path, '现行')
+  const setAside = { salary: ['2025-03'], social: ['2025-02'], tax: [] }
+  const found = { socialSecurityWorkbookPath: '新到', setAside }
+  const socialOf = (month: string, detected = {}) =>
+    resolveSources(month, versions, detected).social.path
+  assert.equal(socialOf('2025-03', found), '新到')
+  assert.equal(socialOf('2025-02', found), '现行')
+  assert.equal(socialOf('2025-03'), '现行')
 })
 
 test('without a tax file the scope says that no tax is reported', () => {
-  const sources = resolveSources(
-    [],
-    {},
-    { salaryWorkbookPath: '甲', socialSecurityWorkbookPath: '乙' },
-  )
+  const sources = resolveSources('2025-03', [], {
+    salaryWorkbookPath: '甲',
+    socialSecurityWorkbookPath: '乙',
+  })
   assert.equal(sourceTagText('salary-workbook', sources), 'Excel：工资+社保')
   assert.deepEqual(
     scopeRows('integrated', sources, {}).map(({ treatment, isSkipped }) => [treatment, isSkipped]),
@@ -89,7 +91,7 @@ test('a past month prints its own workbook, or the copies that its close made', 
   const month = {
     period: MARCH,
     displayedRun: run({ sourceSalaryPath: 'D:\\导入\\工资报账_三月.xlsx', archiveManifest }),
-    sources: resolveSources([], {}, { salaryWorkbookPath: '四月.xlsx' }),
+    sources: resolveSources('2025-03', [], { salaryWorkbookPath: '四月.xlsx' }),
   }
   const past = resolveSalaryPrintSource('salary-workbook', { ...month, isCurrentMonth: false })
   assert.equal(past?.salaryWorkbookPath, 'D:\\导入\\工资报账_三月.xlsx')

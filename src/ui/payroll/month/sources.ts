@@ -9,23 +9,22 @@ import type {
 } from '../../../shared/payroll/sources/sources.ts'
 
 export type ResolvedSources = Record<SourceVersionKind, { path?: string; name?: string }>
-/** The ids of the versions that the user has switched back to. */
-export type ChosenVersions = Partial<Record<SourceVersionKind, number>>
 
-/** A chosen version, else the file in the import folder, else the month's current version. */
+/**
+ * The file in the import folder, else the month's current version. That one also counts when the
+ * user has switched back to it from that very file.
+ */
 export function resolveSources(
+  monthKey: string,
   versions: readonly SourceFileVersion[],
-  chosen: ChosenVersions,
   detected: Partial<MonthlySourceDetection> = {},
 ): ResolvedSources {
   function resolve(kind: SourceVersionKind, path?: string, name?: string) {
-    const ofKind = versions.filter((version) => version.kind === kind)
-    const version =
-      ofKind.find(({ id }) => id === chosen[kind]) ??
-      (path ? undefined : ofKind.find(({ status }) => status === 'current'))
+    if (path && !detected.setAside?.[kind].includes(monthKey)) return { path, name }
+    const version = versions.find((one) => one.kind === kind && one.status === 'current')
     return version
       ? { path: version.archivePath || version.filePath || undefined, name: version.fileName }
-      : { path, name }
+      : {}
   }
   return {
     salary: resolve('salary', detected.salaryWorkbookPath, detected.salaryWorkbookName),
