@@ -11,6 +11,7 @@ import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits, type Workbook } from '../../workbooks/index.ts'
 import {
   detectInvoiceWorkbookSheet,
+  placeInLine,
   type RegisterColumn,
   type RegisterSheet,
   sheetsNamedAsRegister,
@@ -67,13 +68,13 @@ function takeLine(lines: RegisterLines, register: RegisterSheet, row: number) {
     lines.dateIssues.push({ rowNumber: register.sheet.firstRow + row + 1, message: date.message })
 }
 
-function textsOfLine({ sheet, headerMap }: RegisterSheet, row: number): Record<string, string> {
-  const texts = [...headerMap].map(([column, index]) => [
-    column,
-    String(sheet.rows[row]?.[index] ?? sheet.values[row]?.[index] ?? '')
-      .replaceAll('\u00a0', ' ')
-      .trim(),
-  ])
+function textsOfLine(register: RegisterSheet, row: number): Record<string, string> {
+  const { rows, values } = register.sheet
+  const texts = [...register.headerMap.keys()].map((column) => {
+    const index = placeInLine(register, row, column)
+    const text = String(rows[row]?.[index] ?? values[row]?.[index] ?? '')
+    return [column, text.replaceAll('\u00a0', ' ').trim()]
+  })
   return withoutEmptyMembers(Object.fromEntries(texts))
 }
 
@@ -81,8 +82,8 @@ function textsOfLine({ sheet, headerMap }: RegisterSheet, row: number): Record<s
  * What the cell holds, whatever it shows: a format may hide the cents or add 元. The reader gives a
  * date cell's day in UTC, so that goes on as text and no time zone can shift it.
  */
-function valueAt({ sheet, headerMap }: RegisterSheet, row: number, column: RegisterColumn) {
-  return excelCellToValue(cellValue(sheet, row, headerMap.get(column) ?? -1))
+function valueAt(register: RegisterSheet, row: number, column: RegisterColumn) {
+  return excelCellToValue(cellValue(register.sheet, row, placeInLine(register, row, column)))
 }
 
 /** For an account that was typed as a number, of which Excel keeps 15 digits. */

@@ -71,6 +71,23 @@ test('an amount counts as the cell holds it, and an account that lost digits is 
   assert.match(second.notes, /^\[银行账号需核对\].*末几位已丢失/)
 })
 
+test('of several columns for payee and amount, those count that say what is paid to whom', async () => {
+  const header = ['收款单位', '收款单位账号', '收款人开户行', '金额', '支付金额', '实际收款人']
+  const lines = [
+    ['澄宾馆', '880001', '城东支行', 480, 350, '陶二', '差旅费', 20250305],
+    ['澄饭店', '880002', '城西支行', 90, '', '', '差旅费', 20250305],
+  ]
+  await scan('垫付.xlsx', registerBytes(lines, [...header, '记账科目', '开票日期']))
+  const stored = await core.sql(`
+    SELECT payee_name, pay_amount, payee_bank, payee_account
+    FROM invoice
+    WHERE reimbursement_subject = '差旅费'`)
+  assert.deepEqual(stored.map(Object.values), [
+    ['陶二', 350, '城东支行', null],
+    ['澄饭店', 90, '城西支行', '880002'],
+  ])
+})
+
 const refused: [header: string[], reason: RegExp][] = [
   [REGISTER_HEADER, /^识别到发票登记表，但 1 行的开票日期为空或写错，没有可导入的数据行$/],
   [REGISTER_HEADER.slice(0, 3), /^“发票登记”缺少「开票日期」列/],

@@ -19,15 +19,29 @@ const REGISTER_COLUMNS = {
 }
 export type RegisterColumn = keyof typeof REGISTER_COLUMNS
 
+/** Of several columns for one thing, these say what is paid and to whom; any other may only describe. */
+const PREFERRED = ['实际收款人', '支付金额', '报销金额', '付款金额']
+/** Before another column's name it says whose account that is; alone it means whoever is paid. */
+const PAYEE_PREFIX = /^(实际收款人|收款单位|收款人)(?=.)/
+const ANY_PAYEE = '收款人'
+
+const ACCOUNT_COLUMNS: RegisterColumn[] = ['payee_account', 'payee_bank']
 const RECOGNISED_BY: RegisterColumn[] = ['payee_name', 'reimbursement_subject', 'pay_amount']
 const REGISTER_SHEET_NAME = '发票登记'
 const SEARCHED_ROWS = 20
+
+interface HeaderCell {
+  index: number
+  header: string
+  column: RegisterColumn
+}
 
 /** Rows and columns count from 0, as in `WorkbookSheet`. */
 export interface RegisterSheet {
   sheet: WorkbookSheet
   headerRow: number
-  headerMap: Map<RegisterColumn, number>
+  /** The cells of each column's header, the one that counts most first. */
+  headerMap: Map<RegisterColumn, HeaderCell[]>
 }
 
 /** Whether a workbook is a list of invoices to reimburse rather than a worksheet's rows. */
@@ -56,6 +70,27 @@ export function sheetsNamedAsRegister({ sheets }: Workbook): WorkbookSheet[] {
   return sheets.filter((sheet) => withoutBlanks(sheet.name) === REGISTER_SHEET_NAME)
 }
 
+/** Where the line has the column's value. One that is empty gives way to the next of its kind. */
+export function placeInLine(
+  { sheet, headerMap }: RegisterSheet,
+  row: number,
+  column: RegisterColumn,
+): number {
+  const isFilled = ({ index }: HeaderCell) =>
+    withoutBlanks(sheet.rows[row]?.[index] || sheet.values[row]?.[index]) !== ''
+  const payee = headerMap.get('payee_name')?.find(isFilled)
+  const cells = (headerMap.get(column) ?? []).filter(
+    (cell) => !ACCOUNT_COLUMNS.includes(column) || !payee || mayBelongTo(payee, cell),
+  )
+  return (cells.find(isFilled) ?? cells.at(0))?.index ?? -1
+}
+
+/** The hotel's account is not that of the colleague who has paid it. */
+function mayBelongTo(payee: HeaderCell, account: HeaderCell): boolean {
+  const holder = PAYEE_PREFIX.exec(account.header)?.[1] ?? ANY_PAYEE
+  return holder === ANY_PAYEE || payee.header.startsWith(holder)
+}
+
 /** The header text alone: without notes in brackets, marks and blanks. */
 function normalizeInvoiceWorkbookHeader(cell: unknown): string {
   return withoutBlanks(cell)
@@ -69,19 +104,29 @@ function possibleHeaders(sheet: WorkbookSheet): RegisterSheet[] {
     .filter(([, cells]) => cells.some((cell) => withoutBlanks(cell) !== ''))
     .slice(0, SEARCHED_ROWS)
     .map(([headerRow, cells]) => {
-      const headerMap = new Map<RegisterColumn, number>()
-      for (const [index, column] of cells.map(registerColumnOf).entries())
-        if (column && !headerMap.has(column)) headerMap.set(column, index)
-      return { sheet, headerRow, headerMap }
+      const headers = cells.flatMap((cell, index): HeaderCell[] => {
+        const header = normalizeInvoiceWorkbookHeader(cell)
+        const column = registerColumnOf(header)
+        return column ? [{ index, header, column }] : []
+      })
+      const inOrder = headers.toSorted((a, b) => Number(isPreferred(b)) - Number(isPreferred(a)))
+      return { sheet, headerRow, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
     })
 }
 
-function registerColumnOf(cell: unknown): RegisterColumn | undefined {
-  const header = normalizeInvoiceWorkbookHeader(cell)
+function isPreferred({ header }: HeaderCell): boolean {
+  return PREFERRED.some((name) => header.startsWith(name))
+}
+
+function registerColumnOf(header: string): RegisterColumn | undefined {
   if (!header) return undefined
   const columns = Object.entries(REGISTER_COLUMNS) as [RegisterColumn, string[]][]
-  const match =
-    columns.find(([, names]) => names.includes(header)) ??
-    columns.find(([, names]) => names.some((name) => header.startsWith(name)))
-  return match?.[0]
+  const columnWith = (test: (name: string) => boolean) =>
+    columns.find(([, names]) => names.some(test))?.[0]
+  const rest = header.replace(PAYEE_PREFIX, '')
+  return (
+    columnWith((name) => header === name) ??
+    columnWith((name) => rest.startsWith(name)) ??
+    columnWith((name) => header.startsWith(name))
+  )
 }
