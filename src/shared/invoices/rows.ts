@@ -9,6 +9,8 @@ import { BANK_CHECK_TAG } from './bank-defaults.ts'
 /** By the payee's trimmed name. */
 export type BankMap = ReadonlyMap<string, { bank: string; account: string }>
 
+/** In an invoice's notes, it makes list and form show the amount as doubtful. */
+export const AMOUNT_CHECK_TAG = '[金额需核对]'
 const SEARCHED_COLUMNS = ['invoice_no', 'seller_name', 'payee_name', 'remark']
 
 /** Who gets the money: for an advance, the colleague who paid. */
@@ -62,5 +64,5 @@ export function bankNeedsChecking(invoice: TableRow, banks: BankMap): boolean {
 }
 
 export function amountNeedsChecking(invoice: TableRow): boolean {
-  return textOf(invoice.notes).includes('[金额需核对]')
+  return textOf(invoice.notes).includes(AMOUNT_CHECK_TAG)
 }

@@ -1,11 +1,14 @@
 /** The invoice that a capture becomes. */
 
+import { normalizeNameKey } from '../identity.ts'
 import { BANK_CHECK_TAG, describeBankDifference } from '../invoices/bank-defaults.ts'
+import { AMOUNT_CHECK_TAG } from '../invoices/rows.ts'
 import { INVOICE_OPEN } from '../reimbursement/ledger.ts'
 import {
   type AccountSubject,
   type BankAccount,
   defaultSubjectSummary,
+  textOf,
 } from '../reimbursement/tables.ts'
 import { toTrimmedText } from '../text.ts'
 import { issuerOrSellerName, itemListRemark } from './capture-reading.ts'
@@ -82,6 +85,7 @@ export function buildInvoiceFromCapture(
     amount_kind: 'with_tax',
     import_status: isVerified ? 'PLATFORM_VERIFIED' : 'NEED_PLATFORM_VERIFY',
     notes: [
+      ...amountNotes(capture),
       ...payeeNotes(capture, choice, payee),
       ...(lacksBank ? [`[银行账号缺失] 收款人"${payee.name}"缺少开户行或账号。`] : []),
       ...(payee.type === 'vendor' ? changedAccountNotes(account, knownBanks) : []),
@@ -122,6 +126,24 @@ function subjectDefaultsFor(name: string, subject?: AccountSubject) {
     dept_eco_class: toTrimmedText(subject?.dept_eco_class),
     summary: name && (toTrimmedText(subject?.default_summary) || defaultSubjectSummary(name)),
   }
+}
+
+function amountNotes({ total_amount, amount_without_tax, tax_amount }: PendingCapture): string[] {
+  const isNetOnly = total_amount === null && amount_without_tax !== null && tax_amount === null
+  return isNetOnly
+    ? [`${AMOUNT_CHECK_TAG} 云端没有税额和价税合计，支付金额暂按不含税金额，请对照发票改正`]
+    : []
+}
+
+/** For an invoice that its file had registered before somebody said that he had paid it. */
+export function advancerNoteFor(
+  payee: CapturePayee,
+  invoice: { payee_name?: unknown; notes?: unknown },
+): string | undefined {
+  if (payee.type !== 'advance') return undefined
+  if (normalizeNameKey(payee.name) === normalizeNameKey(invoice.payee_name)) return undefined
+  const note = `${BANK_CHECK_TAG} "${payee.name}"扫码登记这张发票由本人垫付，当前收款人是"${toTrimmedText(invoice.payee_name)}"，请核对应付给谁`
+  return textOf(invoice.notes).includes(note) ? undefined : note
 }
 
 function payeeNotes(capture: PendingCapture, choice: CaptureImportChoice, payee: CapturePayee) {

@@ -3,6 +3,7 @@
 import { PROXY_PAYEE } from '../invoices/bank-defaults.ts'
 import { splitBankAndAccount } from '../invoices/field-mapping.ts'
 import { isRecord, parseJson, parseJsonList } from '../json.ts'
+import { sumMoney } from '../money.ts'
 import { readNumber } from '../numbers.ts'
 import { toTrimmedText } from '../text.ts'
 import type { CaptureRow, PendingCapture } from './captures.ts'
@@ -24,7 +25,7 @@ export function decorateCaptureForDisplay(row: CaptureRow): PendingCapture {
     raw,
     attachments,
     attachment_count: attachments.length,
-    display_amount: row.total_amount ?? row.amount_without_tax,
+    display_amount: totalOf(row),
     proxy_payee_name: findProxyIssuerName(columns, verifyResult, raw),
     seller_bank: seller.bank,
     seller_account: seller.account,
@@ -33,6 +34,12 @@ export function decorateCaptureForDisplay(row: CaptureRow): PendingCapture {
       ? `发票购方为“${buyer}”，与当前绑定单位不一致，已同步但不会自动入库。`
       : '',
   }
+}
+
+/** Not every answer of the cloud has the total; without the tax either, the net amount must do. */
+function totalOf({ total_amount, amount_without_tax, tax_amount }: CaptureRow): number | null {
+  if (total_amount !== null || amount_without_tax === null) return total_amount
+  return sumMoney([amount_without_tax, tax_amount ?? 0])
 }
 
 /** Who is paid directly: the one for whom the tax office issued the invoice, else its seller. */

@@ -97,7 +97,7 @@ test('payee, bank, items and files of a capture', async () => {
   assert.partialDeepStrictEqual(advance, {
     payee_type: 'advance',
     payee_account: '6211',
-    pay_amount: 98,
+    pay_amount: 101,
     notes:
       '[代付款] 发票销方"../店"，实际收款人"顾明山"。\n' +
       '[手机附件] 已同步 3 个附件，第一张作为发票主文件。\n[附件同步失败] 手机附件1: 缺少附件ID',
@@ -107,6 +107,35 @@ test('payee, bank, items and files of a capture', async () => {
   assert.equal(advance.file_path, path.join(archive, `${name}2.jpg`))
   assert.deepEqual([direct.payee_account, direct.remark], ['6200000002', '粉笔 盒 2 金额20'])
   assert.equal((await core.sql('SELECT id FROM bank_account')).length, 3)
+})
+
+test('without a total, net and tax are added, and the net amount alone is marked', async () => {
+  const withoutTotal = { total_amount: '', amount_without_tax: 100 }
+  cloud.captures = [
+    sampleCapture(1, { ...withoutTotal, tax_amount: 13 }),
+    sampleCapture(2, { ...withoutTotal, tax_amount: '' }),
+  ]
+  await ask('pull')
+  const [whole, net] = await invoices()
+  assert.deepEqual([whole.pay_amount, net.pay_amount], [113, 100])
+  assert.doesNotMatch(whole.notes, /金额需核对/)
+  assert.match(net.notes, /^\[金额需核对\] 云端没有税额/)
+})
+
+test('who paid an invoice in advance is noted when its file came first', async () => {
+  cloud.captures = ['顾明山', '澄阜县云帆文具店'].map((name, index) =>
+    sampleCapture(index + 1, { reimburser_name: name }),
+  )
+  for (const { invoice_no } of cloud.captures)
+    await core.sql(
+      `INSERT INTO invoice (invoice_no, payee_name, notes) VALUES (?, '澄阜县 云帆文具店', '旧')`,
+      String(invoice_no),
+    )
+  assert.equal((await ask('pull')).imported, 2)
+  assert.deepEqual(await column('SELECT notes FROM invoice ORDER BY id'), [
+    '[银行账号需核对] "顾明山"扫码登记这张发票由本人垫付，当前收款人是"澄阜县 云帆文具店"，请核对应付给谁\n旧',
+    '旧',
+  ])
 })
 
 test('an account that replaces the known one is marked for checking', async () => {

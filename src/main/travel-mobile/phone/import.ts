@@ -1,10 +1,14 @@
 /** From a stored capture to an invoice in the register, and the word back to the cloud. */
 
 import { formatLocalDateTime } from '../../../shared/dates.ts'
+import { putNoteFirst } from '../../../shared/invoices/bank-defaults.ts'
+import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
 import type { AccountSubject, BankAccount } from '../../../shared/reimbursement/tables.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import {
+  advancerNoteFor,
   buildInvoiceFromCapture,
+  type CapturePayee,
   settleCapturePayee,
 } from '../../../shared/travel-mobile/capture-invoice.ts'
 import type {
@@ -118,8 +122,18 @@ function register(
   if (!capture) return undefined
   const knownId = findInvoiceByNumberAndCode(db, capture)
   const invoiceId = knownId ?? insertInvoice(db, capture, choice, attachments)
+  if (knownId !== undefined) noteAdvancer(db, knownId, settleCapturePayee(capture, choice))
   markCaptureImported(db, captureId, invoiceId)
   return { capture, invoiceId, reused: knownId !== undefined }
+}
+
+/** The file names only the seller, who must not be paid again. */
+function noteAdvancer(db: Connection, invoiceId: number, payee: CapturePayee) {
+  const invoice: ParsedInvoiceRow = repos.invoice.findById(db, invoiceId) ?? {}
+  const note = advancerNoteFor(payee, invoice)
+  if (!note) return
+  putNoteFirst(invoice, note)
+  repos.invoice.update(db, invoiceId, { notes: invoice.notes })
 }
 
 function insertInvoice(
