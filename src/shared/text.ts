@@ -11,6 +11,11 @@ export function normalizeHeaderText(text: string): string {
   return withoutBlanks(text).replaceAll('(', '（').replaceAll(')', '）').toLowerCase()
 }
 
+/** Firms are written with either width: 云帆文具（长沙） is 云帆文具(长沙). */
+export function withAsciiBrackets(name: string): string {
+  return name.replaceAll('（', '(').replaceAll('）', ')')
+}
+
 /** What to tell of something that was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)

@@ -23,6 +23,7 @@ export {
 export { registerReimbursementIpc } from './ipc.ts'
 export { listBatchDetailRows } from './ledger/installments.ts'
 export { findActiveReimbursementSource } from './ledger/source-items.ts'
+export { listAccountsOf, spellAsInDictionary } from './payee-accounts.ts'
 export {
   findSoftDuplicate,
   listSoftDuplicates,

@@ -1,5 +1,6 @@
 /** The invoice as the form holds it, and what it must have to be saved. */
 
+import { normalizeNameKey } from '../identity.ts'
 import { readNumber } from '../numbers.ts'
 import { INVOICE_OPEN } from '../reimbursement/ledger.ts'
 import type { TableRow } from '../reimbursement/tables.ts'
@@ -70,7 +71,7 @@ export function prepareInvoiceRecord(
 /** A payee who is not the seller can only be the one who paid in advance. */
 export function reimburserOf(record: InvoiceRecord): string {
   const payee = toTrimmedText(record.payee_name)
-  const isSeller = payee === toTrimmedText(record.seller_name)
+  const isSeller = normalizeNameKey(payee) === normalizeNameKey(record.seller_name)
   return toTrimmedText(record.reimburser_name) || (isSeller ? '' : payee)
 }
 

@@ -91,6 +91,9 @@ export interface InvoiceKeys {
 
 export interface SoftDuplicateQuery {
   payeeName?: string | null
+  /** Compared where one of two invoices has no number. */
+  sellerName?: string | null
+  invoiceNo?: string | null
   invoiceDate?: string | null
   payAmount?: number | null
   excludeId?: number

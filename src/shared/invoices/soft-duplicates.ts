@@ -1,8 +1,11 @@
-/** Invoices of the same payee, day and amount: perhaps one bill paid twice. */
+/** Invoices of the same payee or seller, day and amount: perhaps one bill paid twice. */
 
+import { normalizeNameKey } from '../identity.ts'
+import { readNumber } from '../numbers.ts'
 import { INVOICE_REIMBURSED } from '../reimbursement/ledger.ts'
-import type { StoredRow, TableRow } from '../reimbursement/tables.ts'
+import { type StoredRow, type TableRow, textOf } from '../reimbursement/tables.ts'
 import { toTrimmedText } from '../text.ts'
+import type { SoftDuplicateQuery } from './intake.ts'
 import { payAmountOf } from './rows.ts'
 
 export interface DuplicateHint {
@@ -17,6 +20,32 @@ const RISK_LEVELS = {
   middle: { kind: 'warning', inList: '中风险', inReview: '中风险' },
   low: { kind: 'info', inList: '提示', inReview: '低风险' },
 } as const
+
+export function softDuplicateQueryOf(invoice: TableRow, excludeId?: number): SoftDuplicateQuery {
+  return {
+    payeeName: textOf(invoice.payee_name),
+    sellerName: textOf(invoice.seller_name),
+    invoiceNo: textOf(invoice.invoice_no),
+    invoiceDate: textOf(invoice.invoice_date),
+    payAmount: readNumber(invoice.pay_amount),
+    excludeId,
+  }
+}
+
+/**
+ * For two invoices of one day and amount. A colleague's advance is often typed without its number,
+ * and its file then names only the seller. Two numbers tell colleagues' bills of one hotel apart.
+ */
+export function isSamePayeeOrSeller(a: SoftDuplicateQuery, b: SoftDuplicateQuery): boolean {
+  if (isSameName(a.payeeName, b.payeeName)) return true
+  const hasOneNumber = !toTrimmedText(a.invoiceNo) !== !toTrimmedText(b.invoiceNo)
+  return hasOneNumber && isSameName(a.sellerName || a.payeeName, b.sellerName || b.payeeName)
+}
+
+/** Also when only one has the wide brackets of 云帆文具（长沙）. */
+function isSameName(a: unknown, b: unknown): boolean {
+  return normalizeNameKey(a) !== '' && normalizeNameKey(a) === normalizeNameKey(b)
+}
 
 export function riskLevelOf(invoice: TableRow) {
   const amount = payAmountOf(invoice)

@@ -8,6 +8,7 @@ import {
 import type { InvoiceFileResult, PayeeMatchStatus } from '../../../shared/invoices/intake.ts'
 import { uncalledPlatformStep } from '../../../shared/invoices/ocr-raw.ts'
 import type { InvoiceProcessResult } from '../../../shared/invoices/parse.ts'
+import { softDuplicateQueryOf } from '../../../shared/invoices/soft-duplicates.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
 import { digestOfFile } from '../../app/digests.ts'
 import { findSoftDuplicate } from '../../reimbursement/index.ts'
@@ -45,14 +46,13 @@ async function complete(read: InvoiceProcessResult): Promise<InvoiceFileResult> 
   const db = await getDatabase()
   applyBankDefaults(db, row, read.parsedFields)
 
-  const { payee_name: payeeName, invoice_date: invoiceDate, pay_amount: payAmount } = row
-  const suspect = findSoftDuplicate(db, { payeeName, invoiceDate, payAmount })
+  const suspect = findSoftDuplicate(db, softDuplicateQueryOf(row))
   if (suspect) {
     row.dup_warning_id = suspect.id
     record(read, '疑似重复，未触发')
     return leavePending(
       { ...pending, parseReason: `疑似重复(#${suspect.id})` },
-      `疑似重复：收款人+开票日期+金额与记录 #${suspect.id} 一致，请人工确认`,
+      `疑似重复：收款人或销方、开票日期、金额与记录 #${suspect.id} 一致，请人工确认`,
     )
   }
 

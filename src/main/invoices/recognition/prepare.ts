@@ -17,6 +17,7 @@ import type { BankAccount } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { getSetting } from '../../app/settings/index.ts'
+import { spellAsInDictionary } from '../../reimbursement/index.ts'
 import { OCR_ENGINE_VERSION, RULE_VERSION } from './caches.ts'
 
 const DEFAULT_LARGE_AMOUNT = 5000
@@ -26,7 +27,8 @@ export function applyBankDefaults(
   row: ParsedInvoiceRow,
   fields: InvoiceParsedFields,
 ) {
-  const payee = settleInvoicePayee(row, fields)
+  const payee = spellAsInDictionary(db, settleInvoicePayee(row, fields))
+  if (payee) row.payee_name = payee
   const sql = `
     SELECT payee_name, payee_bank, payee_account
     FROM bank_account

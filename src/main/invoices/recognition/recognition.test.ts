@@ -47,7 +47,7 @@ test('an invoice registers itself once; the same file is set aside, its twin wai
   assert.equal((await ask('parseFile', row.file_path)).existing.id, 1)
 
   const twin = await register('a.pdf', pdfBytes(inventInvoice()))
-  assert.equal(twin.reason, '疑似重复：收款人+开票日期+金额与记录 #1 一致，请人工确认')
+  assert.equal(twin.reason, '疑似重复：收款人或销方、开票日期、金额与记录 #1 一致，请人工确认')
   assert.equal((await recognize(core, twin.filePath)).reason, '疑似重复(#1)')
   const sameNumber = await ofdBytes(inventInvoice(0, { total: '5.00' }))
   assert.equal((await register('b.ofd', sameNumber)).duplicateOf.layer, 'invoice_no')

@@ -1,3 +1,4 @@
+import { softDuplicateQueryOf } from '../../../shared/invoices/soft-duplicates.ts'
 import {
   hasActiveInstallment,
   INVOICE_REIMBURSED,
@@ -9,6 +10,7 @@ import { messageOf } from '../../../shared/text.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { resolveCheckedPath } from '../../app/instance/index.ts'
 import { moveInvoiceFileToTrash, restoreInvoiceFileFromTrash } from '../files.ts'
+import { spellAsInDictionary } from '../payee-accounts.ts'
 import {
   findSoftDuplicate,
   normalizeBlanksForInsert,
@@ -53,7 +55,7 @@ function searchInvoices(db: Connection, { keyword, status, startDate, endDate }:
 }
 
 function insertInvoice(db: Connection, row: TableRow): number {
-  const invoice = withoutKeys(normalizeBlanksForInsert(row), ...LEDGER_FIELDS, 'sync_uid')
+  const invoice = withoutKeys(withUsualSpellings(db, row), ...LEDGER_FIELDS, 'sync_uid')
   if (invoice.status === INVOICE_REIMBURSED)
     invoice.reimbursement_entries = initialReimbursementEntriesJson(invoice)
   const suspect = invoice.dup_warning_id ?? softDuplicateIdOf(db, invoice)
@@ -61,7 +63,7 @@ function insertInvoice(db: Connection, row: TableRow): number {
 }
 
 function updateInvoice(db: Connection, id: number, changes: TableRow) {
-  const patch = withoutKeys(normalizeBlanksForInsert(changes), ...LEDGER_FIELDS)
+  const patch = withoutKeys(withUsualSpellings(db, changes), ...LEDGER_FIELDS)
   const stored: TableRow = table.findById(db, id) ?? {}
   const guarded = [
     ...SET_BY_BATCHES,
@@ -72,6 +74,11 @@ function updateInvoice(db: Connection, id: number, changes: TableRow) {
   if (SOFT_DUP_KEY_COLUMNS.some((column) => column in patch) && patch.dup_warning_id === undefined)
     patch.dup_warning_id = softDuplicateIdOf(db, { ...stored, ...patch }, id)
   table.update(db, id, patch)
+}
+
+function withUsualSpellings(db: Connection, row: TableRow): TableRow {
+  const payee = row.payee_name && spellAsInDictionary(db, row.payee_name)
+  return { ...normalizeBlanksForInsert(row), ...(payee && { payee_name: payee }) }
 }
 
 /** Row and file go together, or both stay. */
@@ -104,7 +111,5 @@ function putFileBack({ from, to }: { from: string; to: string }, failure: unknow
 }
 
 function softDuplicateIdOf(db: Connection, invoice: TableRow, excludeId?: number): number | null {
-  const { payee_name: payeeName, invoice_date: invoiceDate, pay_amount: amount } = invoice
-  const payAmount = textOf(amount).trim() ? Number(amount) : undefined
-  return findSoftDuplicate(db, { payeeName, invoiceDate, payAmount, excludeId })?.id ?? null
+  return findSoftDuplicate(db, softDuplicateQueryOf(invoice, excludeId))?.id ?? null
 }

@@ -1,3 +1,4 @@
+import { withAsciiBrackets } from '../../../shared/text.ts'
 import { invoiceRepository } from './invoices.ts'
 import { paymentVoucherRepository } from './payment-vouchers.ts'
 import {
@@ -7,6 +8,8 @@ import {
   selectRows,
   type TableRepository,
 } from './table.ts'
+
+const NAME_WITH_ASCII_BRACKETS = `replace(replace(payee_name, '（', '('), '）', ')')`
 
 export const repos = {
   invoice: invoiceRepository,
@@ -57,7 +60,7 @@ function createBankAccountRepository(): TableRepository {
       selectRows(
         db,
         'bank_account',
-        [containing(keyword, ['payee_name'])],
+        [[`${NAME_WITH_ASCII_BRACKETS} LIKE ?`, keyword && `%${withAsciiBrackets(keyword)}%`]],
         'payee_name',
         keyword ? 20 : 50,
       ),

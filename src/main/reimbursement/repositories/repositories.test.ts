@@ -4,6 +4,7 @@ import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { askReimbursement, sampleInvoice } from '../../../../tests/support/invoices.ts'
+import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 
 const core = await startTestCore({ now: '2025-03-14T09:00:00' })
 await core.login()
@@ -79,6 +80,28 @@ test('invoices without a number coexist, and one like another is marked', async 
     startDate: '2025-03-11',
   })
   assert.deepEqual([found.length, found[0].id, found[0].remaining_amount], [1, second, 100])
+})
+
+test('an advance typed without its number is known when the bill’s own file comes', async () => {
+  const hotel = '云帆宾馆（长沙）有限公司'
+  await crud('insert', 'bankAccount', { payee_name: hotel, payee_account: '880001' })
+  const ascii = '云帆宾馆(长沙)有限公司'
+  const advance = { payee_name: '陶一', seller_name: hotel }
+  const bills: [number, TableRow][] = [
+    [1, { ...advance, invoice_no: '' }],
+    [2, { payee_name: ascii, seller_name: ascii }],
+    [3, { payee_name: '顾明山', seller_name: hotel, invoice_date: '2025-03-11' }],
+    [4, { payee_name: '沈知远', seller_name: ascii, invoice_date: '2025-03-11' }],
+  ]
+  for (const [number, changes] of bills)
+    await crud('insert', 'invoice', sampleInvoice(number, changes))
+  const [typed, file, ...colleagues] = await invoices()
+  assert.deepEqual([file.dup_warning_id, file.payee_name], [typed.id, hotel])
+  assert.deepEqual(
+    colleagues.map((row: TableRow) => row.dup_warning_id),
+    [null, null],
+  )
+  assert.equal((await crud('search', 'bankAccount', { keyword: ascii })).length, 1)
 })
 
 test('what an installment rests on cannot be changed or deleted', async () => {

@@ -21,7 +21,7 @@ import type {
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { discardCopy } from '../../invoices/index.ts'
-import { repos } from '../../reimbursement/index.ts'
+import { listAccountsOf, repos } from '../../reimbursement/index.ts'
 import { configOfCapture, downloadCaptureAttachments } from './attachments.ts'
 import { askCloud, CloudTimeoutError } from './cloud.ts'
 import {
@@ -142,14 +142,7 @@ function insertInvoice(
   choice: CaptureImportChoice,
   attachments: CaptureAttachmentResult[],
 ): number {
-  const banks = db.all<BankAccount>(
-    `
-    SELECT id, payee_name, payee_bank, payee_account
-    FROM bank_account
-    WHERE payee_name = ?
-    ORDER BY id`,
-    [settleCapturePayee(capture, choice).name || null],
-  )
+  const banks = listAccountsOf(db, settleCapturePayee(capture, choice).name)
   const subject = db.get<AccountSubject>('SELECT * FROM account_subject WHERE name = ?', [
     capture.account_subject || null,
   ])

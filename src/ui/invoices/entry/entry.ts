@@ -49,7 +49,8 @@ export function useBatchEntry(onSaved: () => void) {
 
   function addRow() {
     const duplicates = useDuplicateHint(() => ({
-      payeeName: payee.value.payee_name.trim(),
+      payeeName: payee.value.payee_name,
+      invoiceNo: row.invoice_no,
       invoiceDate: coerceInvoiceDate(row.invoice_date, new Date()),
       payAmount: amountOfEntryRow(row),
     }))

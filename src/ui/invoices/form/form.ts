@@ -8,10 +8,10 @@ import {
 } from '../../../shared/invoices/form-record.ts'
 import { coerceInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
 import type { FieldConflictRow } from '../../../shared/invoices/parse-state.ts'
+import { softDuplicateQueryOf } from '../../../shared/invoices/soft-duplicates.ts'
 import { changeSubject } from '../../../shared/invoices/subjects.ts'
 import { parseJsonList } from '../../../shared/json.ts'
 import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
-import { toTrimmedText } from '../../../shared/text.ts'
 import { showToast, useDeed } from '../../kit/index.ts'
 import { trackAccountHolder } from '../account-holder.ts'
 import { useDuplicateHint } from '../duplicates/hint.ts'
@@ -38,10 +38,8 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
   let lastSavedSubject = ''
 
   const duplicates = useDuplicateHint(() => ({
-    payeeName: toTrimmedText(record.value.payee_name),
+    ...softDuplicateQueryOf(record.value, opening.value.id),
     invoiceDate: coerceInvoiceDate(record.value.invoice_date, new Date()),
-    payAmount: record.value.pay_amount,
-    excludeId: opening.value.id,
   }))
 
   function openNew() {
