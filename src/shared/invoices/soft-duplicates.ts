@@ -56,6 +56,12 @@ export function isReimbursed(match: TableRow): boolean {
   return match.status === INVOICE_REIMBURSED
 }
 
+/** Two different numbers are two bills, however alike they are. */
+export function mayBeSameInvoice(a: TableRow, b: TableRow): boolean {
+  const [numberA, numberB] = [a, b].map(({ invoice_no }) => toTrimmedText(invoice_no))
+  return !numberA || !numberB || numberA === numberB
+}
+
 export function duplicateHintOf(matches: readonly StoredRow[]): DuplicateHint | undefined {
   if (!matches.length) return undefined
   const more = matches.length > NAMED_MATCHES ? ` 等 ${matches.length} 张` : ''

@@ -230,6 +230,25 @@ test('the batch entry stores the rows it can and keeps a refused one', async () 
   )
 })
 
+test('lines of a grown register that resemble reimbursed ones are named before they are paid', async () => {
+  const line = { payee_name: '未商店', invoice_date: '2024-03-02', pay_amount: 12 }
+  const paid = { ...line, status: '已报销', batch_no: '20240302001' }
+  await store(sampleInvoice(300, { ...paid, invoice_no: '' }))
+  await store(sampleInvoice(301, { ...line, invoice_no: '' }))
+  await store(sampleInvoice(302, { ...paid, pay_amount: 13 }))
+  await store(sampleInvoice(303, { ...line, pay_amount: 13 }))
+  await openPage()
+  await page.getByPlaceholder('发票号/销方/收款人').fill('未商店')
+  await press('搜索')
+  await page.getByRole('row', { name: '戊' }).waitFor({ state: 'detached' })
+  await page.getByRole('checkbox', { name: '全部' }).click()
+  await press('执行报账')
+  await see('所选发票中有 1 张与已报销的发票相似')
+  await see('· 未商店 ¥12.00（开票日期 2024-03-02）：已在批次 20240302001 报销')
+  await press('不是重复，继续报账')
+  await see('本次选择 2 张')
+})
+
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {
   await store(sampleInvoice(3, { payee_name: '戊' }))
   await openPage()

@@ -21,6 +21,7 @@ import { errorMessage, showToast, useDeed } from '../../kit/index.ts'
 import { loadReimbursementPrintSettings, reasonOf } from '../../reimbursement/index.ts'
 import type { InvoiceRegister } from '../register.ts'
 import { answerOf } from '../requests.ts'
+import { confirmRepeats } from './repeats.ts'
 
 export interface BatchLine extends BatchLineTexts {
   id: number
@@ -41,16 +42,17 @@ export function useBatchReimbursement(register: InvoiceRegister) {
   const lines = ref<BatchLine[]>([])
   const prepared = shallowRef<BatchPackage>()
 
-  function open() {
+  const opening = useDeed('执行报账失败', async () => {
     if (register.selected.length > MAX_BATCH_LINES)
       return showToast('warning', `单次报账最多${MAX_BATCH_LINES}行，请拆分批次`)
+    if (!(await confirmRepeats(register.selected))) return
     date.value = formatLocalDate(new Date())
     prepared.value = undefined
     lines.value = register.selected.map(lineOf)
     for (const line of lines.value) applyBatchRowSubject(line, line.reimbursementSubject)
     isOpen.value = true
     void loadReimbursementPrintSettings()
-  }
+  })
 
   function applyBatchRowSubject(line: BatchLine, subject: string) {
     if (!findSubject(register.subjects, subject)) return
@@ -105,8 +107,8 @@ export function useBatchReimbursement(register: InvoiceRegister) {
     lines,
     prepared,
     preparing,
+    opening,
     confirming,
-    open,
     applyBatchRowSubject,
     removeLine,
   })

@@ -1,0 +1,37 @@
+/** A register that has grown brings back its old lines, and 全选 would pay them a second time. */
+
+import { displayPayeeName, payAmountOf } from '../../../shared/invoices/rows.ts'
+import {
+  isReimbursed,
+  mayBeSameInvoice,
+  softDuplicateQueryOf,
+} from '../../../shared/invoices/soft-duplicates.ts'
+import { yuanAmountText } from '../../../shared/reimbursement/amount-texts.ts'
+import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
+import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
+import { api } from '../../bridge.ts'
+import { confirmDeed } from '../../kit/index.ts'
+
+/** Asks once for all marked invoices that resemble reimbursed ones; without any it asks nothing. */
+export async function confirmRepeats(invoices: readonly StoredRow[]): Promise<boolean> {
+  const marked = invoices.filter(({ dup_warning_id }) => dup_warning_id)
+  const lines = (await Promise.all(marked.map(describeRepeat))).flatMap((line) => line ?? [])
+  if (!lines.length) return true
+  const heading = `所选发票中有 ${lines.length} 张与已报销的发票相似，可能是同一张票再次登记，继续会重复付款：`
+  return confirmDeed({
+    title: '疑似重复报账',
+    message: [heading, ...lines, '请先核对原件；确认不是重复再继续。'].join('\n'),
+    deed: '不是重复，继续报账',
+    cancel: '返回核对',
+  })
+}
+
+async function describeRepeat(invoice: StoredRow): Promise<string | undefined> {
+  const query = softDuplicateQueryOf(invoice, invoice.id)
+  const matches = openEnvelope(await api.invoice.findSoftDuplicates(query)).data
+  const paid = matches.find((match) => isReimbursed(match) && mayBeSameInvoice(invoice, match))
+  if (!paid) return undefined
+  const batch = paid.batch_no ? `批次 ${paid.batch_no} ` : `记录 #${paid.id} `
+  const amount = yuanAmountText(payAmountOf(invoice))
+  return `· ${displayPayeeName(invoice)} ${amount}（开票日期 ${invoice.invoice_date}）：已在${batch}报销`
+}
