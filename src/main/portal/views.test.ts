@@ -6,6 +6,7 @@ import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
 import { type DrivenView, openView } from '../../../tests/support/portal/driving.ts'
 import { startTestPortal, type TestPortal } from '../../../tests/support/portal/index.ts'
 import { eventually } from '../../../tests/support/waiting.ts'
+import { ADDING_PATHS, pathToSend } from '../../shared/portal/addresses.ts'
 import { registrableDomain } from './autofill.ts'
 
 const PERSONAL_FORM = `<input name="phone"><input type="password"><input name="captcha"><button>登录</button>`
@@ -82,6 +83,17 @@ test('a view goes to no other site, by no way', async () => {
   assert.equal(await view.run('document.title'), '通知')
   assert.equal(portal.received('/frames').length, askedBefore)
   assert.doesNotMatch(await view.run('navigator.userAgent + navigator.webdriver'), /Headless|true/)
+})
+
+test('a foreign frame that posts to an adding path gets no login lent', async () => {
+  const address = portal.origin + pathToSend(ADDING_PATHS.voucher)
+  const options = `{method:'POST',mode:'no-cors',credentials:'include',body:'1'}`
+  const post = `javascript:void(fetch('${address}',${options}).finally(()=>console.log('posted')))`
+  await view.go(framesPage(foreign + framesPage(post)))
+  await eventually(() =>
+    view.events().some((event) => event.kind === 'console' && event.text === 'posted'),
+  )
+  assert.deepEqual(portal.complaints, [])
 })
 
 test('loading again leads out of a blank page', async () => {

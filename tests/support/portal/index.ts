@@ -14,7 +14,7 @@ import { framework, isLoggedIn, loginPage } from './areas/framework.ts'
 import { readStrictly } from './checks.ts'
 
 export interface Mishap {
-  /** A number is an HTTP status; a record is sent as the answer. */
+  /** A number is an HTTP status, and a redirect leads nowhere; a record is sent as the answer. */
   answer: number | object | 'hang' | 'drop' | 'half' | 'login-page'
   /** The portal does what was asked before it goes wrong. */
   isStored?: boolean
@@ -64,7 +64,7 @@ export async function startTestPortal(
     const url = new URL(request.url ?? '', 'http://127.0.0.1')
     // What a browser lets go of when the program is killed; no interface lies there.
     if (url.pathname.startsWith('/qinghe-send-once/')) return send(response, {}, 404)
-    const hasLogin = isLoggedIn(of(framework), request.headers.cookie)
+    const hasLogin = isLoggedIn(of(framework), url.pathname, request.headers.cookie)
     const own = areas.find(({ server }) => server?.takes(url))
     if (own && !hasLogin) return send(response, loginPage())
     if (own) {
@@ -137,13 +137,14 @@ function findRoute(areas: readonly Area[], url: URL) {
 async function send(response: ServerResponse, honest: unknown, mishap?: Mishap['answer']) {
   if (mishap === 'hang') return
   if (mishap === 'drop') return void response.destroy()
-  if (typeof mishap === 'number') return void response.writeHead(mishap).end(`HTTP ${mishap}`)
+  if (typeof mishap === 'number')
+    return void response.writeHead(mishap, { location: '/nowhere' }).end(`HTTP ${mishap}`)
 
   const value = mishap === 'login-page' ? loginPage() : typeof mishap === 'object' ? mishap : honest
   const answer = value instanceof Response ? value : Response.json(value)
   const bytes = await answer.bytes()
-  const headers = { ...Object.fromEntries(answer.headers), 'content-length': bytes.length }
-  response.writeHead(answer.status, headers)
+  response.setHeaders(answer.headers)
+  response.writeHead(answer.status, { 'content-length': bytes.length })
   if (mishap === 'half') response.write(bytes.slice(0, bytes.length / 2), () => response.destroy())
   else response.end(bytes)
 }

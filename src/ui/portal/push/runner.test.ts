@@ -171,6 +171,7 @@ const kinds: [PortalPushItem, path: string, held: () => number][] = [
 const mishaps: Mishap['answer'][] = [
   'drop',
   'half',
+  302,
   408,
   502,
   'login-page',

@@ -6,7 +6,7 @@ import { type Area, DIGITS, defineArea, page, redirect } from '../area.ts'
 import { AGENCY_ID } from './salary.ts'
 
 interface Framework {
-  /** The cookies of those who are logged in; empty it to end every login. */
+  /** The cookies of those who are logged in, one for each of `COOKIE_PATHS`; empty it to end every login. */
   logins: Set<string>
   accountSets: { id: string; agency_code?: string; text: string }[]
   accountSetId: string
@@ -14,10 +14,16 @@ interface Framework {
 }
 
 const USER_ID = 'U-0101'
+/** The payments run on a server of their own, which knows a login by its own cookie. */
+const COOKIE_PATHS = { SESSION: '/', JSESSIONID: '/pay-voucher-server' }
 const time = DIGITS
 
-export function isLoggedIn({ logins }: Framework, cookies = ''): boolean {
-  return cookies.split('; ').some((cookie) => logins.has(cookie))
+export function isLoggedIn({ logins }: Framework, path: string, cookies = ''): boolean {
+  return Object.entries(COOKIE_PATHS)
+    .filter(([, boundTo]) => path.startsWith(boundTo))
+    .every(([name]) =>
+      cookies.split('; ').some((cookie) => cookie.startsWith(`${name}=`) && logins.has(cookie)),
+    )
 }
 
 export function loginPage(): Response {
@@ -54,9 +60,13 @@ export const framework = defineArea<Framework>({
       isPublic: true,
       body: { type: 'form', fields: {} },
       answer(_call, { logins }) {
-        const cookie = `SESSION=${randomUUID()}`
-        logins.add(cookie)
-        return redirect('/portal/home', { 'set-cookie': `${cookie}; Path=/; HttpOnly` })
+        const home = redirect('/portal/home')
+        for (const [name, path] of Object.entries(COOKIE_PATHS)) {
+          const cookie = `${name}=${randomUUID()}`
+          logins.add(cookie)
+          home.headers.append('set-cookie', `${cookie}; Path=${path}; HttpOnly`)
+        }
+        return home
       },
     },
     {
