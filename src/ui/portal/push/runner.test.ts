@@ -176,6 +176,8 @@ const mishaps: Mishap['answer'][] = [
   502,
   'login-page',
   { success: false },
+  { code: 504, message: '服务调用超时' },
+  { status_code: '200', data: '成功 1 条，失败 1 条' },
   'hang',
 ]
 for (const answer of mishaps)

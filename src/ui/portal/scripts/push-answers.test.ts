@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { outcomeOf, type Reply } from './common/sending.ts'
+import { outcomeOf, type Reply, UnknownOutcomeError } from './common/sending.ts'
+import { speakAgainst } from './common/telling.ts'
 import { assertRowsAccepted, isWorkComplete } from './payments/answers.ts'
 import { readImportAnswer } from './voucher/answers.ts'
 
@@ -19,6 +20,10 @@ test('an answer to the saving of payments', () => {
     [{ message: '保存未成功' }, 'unknown'],
     [{ status_code: '200', success: false }, 'unknown'],
     [{ status_code: 500, success: false }, 'failed'],
+    [{ status_code: 500, reason: '余额不足' }, 'failed'],
+    [{ status_code: 500, reason: '系统异常：Read timed out' }, 'unknown'],
+    [{ status_code: '200', message: '成功 1 条，失败 1 条' }, 'unknown'],
+    [{ status_code: '200', message: '成功 2 条，失败 0 条' }, 'success'],
   ] as const
   for (const [answer, outcome] of cases)
     assert.equal(outcomeAfter(assertRowsAccepted, answer), outcome, JSON.stringify(answer))
@@ -27,6 +32,11 @@ test('an answer to the saving of payments', () => {
     progress.map((progress_text) => isWorkComplete({ progress_text })),
     [true, false, false],
   )
+  for (const answer of [
+    { progress_value: '100%', progress_text: '处理失败：收款账号有误' },
+    { progress_text: '导入完成：成功 0 条，失败 1 条' },
+  ])
+    assert.throws(() => isWorkComplete(answer), UnknownOutcomeError)
 })
 
 test('an answer to a voucher upload', () => {
@@ -37,6 +47,9 @@ test('an answer to a voucher upload', () => {
     [{ status_code: '200', data: { total: 3, failCount: 1 } }, 'unknown'],
     [{ msg: '共 3 条，成功 2，失败 1' }, 'unknown'],
     [{ status_code: '0000', ok: false }, 'unknown'],
+    [{ code: 504, message: '服务调用超时' }, 'unknown'],
+    [{ status_code: '500', reason: '余额不足' }, 'failed'],
+    [{ status_code: '500', reason: '获取导入模板失败：成功 3 条' }, 'unknown'],
   ] as const
   for (const [answer, outcome] of cases)
     assert.equal(
@@ -44,4 +57,33 @@ test('an answer to a voucher upload', () => {
       outcome,
       JSON.stringify(answer),
     )
+})
+
+test('the portal’s words put a success or a refusal in doubt', () => {
+  const cases: [words: string, doubts: string][] = [
+    ['', ''],
+    ['系统忙', ''],
+    ['导入 4 人', 'refusal'],
+    ['处理完成', 'refusal'],
+    ['已接收，请等待处理完成', 'refusal'],
+    ['总数：7，成功数：7，失败数：0', 'refusal'],
+    ['4 条成功，0 条失败，没有错误，失败原因：无', 'refusal'],
+    ['新增 0 条，更新 12 条', 'refusal'],
+    ['余额不足', 'success'],
+    ['请先完成上月月结，不能导入 2025 年 3 月工资', ''],
+    ['处理失败：收款账号有误', 'success'],
+    ['导入未成功', 'success'],
+    ['成功 0 条，失败 4 条', 'success'],
+    ['导入 0 人', 'success'],
+    ['成功 3 条，失败 1 条', 'success refusal'],
+    ['第 2 行有误，其余已导入', 'success refusal'],
+    ['服务调用超时', 'success refusal'],
+    ['系统异常：Read timed out', 'success refusal'],
+  ]
+  const doubtsOf = (words: string) =>
+    (['success', 'refusal'] as const).filter((verdict) => speakAgainst(verdict, words)).join(' ')
+  assert.deepEqual(
+    cases.map(([words]) => [words, doubtsOf(words)]),
+    cases,
+  )
 })

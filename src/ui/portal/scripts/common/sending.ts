@@ -55,10 +55,6 @@ export function isClearRefusal(status: number): boolean {
   return status >= 400 && status < 500 && status !== 408
 }
 
-export function deniesSuccess(answer: PortalAnswer): boolean {
-  return answer.success === false || answer.ok === false
-}
-
 export function outcomeOf(error: unknown) {
   return error instanceof UnknownOutcomeError ? ('unknown' as const) : ('failed' as const)
 }

@@ -1,13 +1,6 @@
 import { fieldOf, isPageAnswer, type PortalAnswer } from '../common/answers.ts'
-import {
-  deniesSuccess,
-  isClearRefusal,
-  type Reply,
-  UnknownOutcomeError,
-} from '../common/sending.ts'
-
-/** 未成功, 没有完成, 无法完成, 未保存成功 … */
-const NEGATED_WORD = /[未不没无]\p{Script=Han}{0,4}?(成功|完成|已保存|已接收)/gu
+import { isClearRefusal, type Reply, UnknownOutcomeError } from '../common/sending.ts'
+import { affirms, isInDoubt, speakAgainst } from '../common/telling.ts'
 
 /** Fails unless the portal has accepted the rows. */
 export function assertRowsAccepted({ status, isHttpSuccess, text, answer }: Reply) {
@@ -25,23 +18,26 @@ export function assertRowsAccepted({ status, isHttpSuccess, text, answer }: Repl
   const code = fieldOf(answer, 'status_code')
   const message = fieldOf(answer, 'reason', 'message', 'msg')
   if (code && code !== '200' && code !== '0000')
-    throw new Error(`savePayRawData 返回 ${code}: ${message}`)
+    throw new (isInDoubt('refusal', answer) ? UnknownOutcomeError : Error)(
+      `savePayRawData 返回 ${code}: ${message}`,
+    )
   const looksSuccessful =
     answer.success === true || answer.ok === true || affirms(message, /成功|完成|已保存|已接收/)
-  if (deniesSuccess(answer) || !(code || looksSuccessful))
+  if (isInDoubt('success', answer) || !(code || looksSuccessful))
     throw new UnknownOutcomeError(
       `savePayRawData 未返回明确成功结果，不能确认数据已保存：${JSON.stringify(answer).slice(0, 500)}`,
     )
 }
 
+/** Fails when the work has ended, but not well. */
 export function isWorkComplete(progress: PortalAnswer): boolean {
-  return (
+  const words = ['progress_text', 'message'].map((name) => fieldOf(progress, name)).filter(Boolean)
+  const hasEnded =
     ['100%', '100'].includes(fieldOf(progress, 'progress_value')) ||
     progress.success === true ||
-    affirms(fieldOf(progress, 'progress_text', 'message'), /成功|完成/)
-  )
-}
-
-function affirms(text: string, words: RegExp): boolean {
-  return words.test(text.replace(NEGATED_WORD, ''))
+    affirms(words[0] ?? '', /成功|完成/)
+  if (hasEnded && speakAgainst('success', words.join('，')))
+    throw new UnknownOutcomeError(`直接支付外部数据已处理，但不能确认全部成功：${words.join('，')}`)
+  // The flag may follow the last percent.
+  return hasEnded && progress.success !== false
 }

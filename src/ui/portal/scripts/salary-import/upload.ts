@@ -1,5 +1,5 @@
 import { messageOf } from '../../../../shared/text.ts'
-import { isAccepted, isPageAnswer, type PortalAnswer } from '../common/answers.ts'
+import { fieldOf, isAccepted, isPageAnswer, type PortalAnswer } from '../common/answers.ts'
 import {
   isClearRefusal,
   multipartPost,
@@ -8,6 +8,7 @@ import {
   UnknownOutcomeError,
 } from '../common/sending.ts'
 import type { Reporter } from '../common/status.ts'
+import { isInDoubt } from '../common/telling.ts'
 
 /** The portal's versions take the file under different names. */
 const FIELD_NAMES = ['ImportFile', 'file', 'fbk', 'importFile', 'uploadFile', 'excelFile']
@@ -34,8 +35,9 @@ export async function uploadWithFallback(
         ),
     )
     const answer = reply.isHttpSuccess ? reply.answer : undefined
-    if (answer && isAccepted(answer, ACCEPTED_CODES)) return answer
-    if (answer && firstTextOf(answer, 'status_code', 'reason', 'message', 'data'))
+    const verdict = answer && verdictOn(answer)
+    if (answer && verdict === 'success') return answer
+    if (answer && (verdict === 'refusal' || (!addsUp && tellsWhy(answer))))
       throw new Error(reasonOfAnswer(answer))
 
     const reason = answer ? reasonOfAnswer(answer) : reasonOfMishap(name, reply)
@@ -46,6 +48,17 @@ export async function uploadWithFallback(
     failures.push(`${name} => ${reason}`)
   }
   throw new Error(['所有上传字段均失败：', ...failures].join('\n'))
+}
+
+/** Nothing when in doubt: also an answer without a code refuses nothing for certain. */
+function verdictOn(answer: PortalAnswer) {
+  const verdict = isAccepted(answer, ACCEPTED_CODES) ? 'success' : 'refusal'
+  const isCertain = verdict === 'success' || fieldOf(answer, 'status_code')
+  return isCertain && !isInDoubt(verdict, answer) ? verdict : undefined
+}
+
+function tellsWhy(answer: PortalAnswer): boolean {
+  return Boolean(firstTextOf(answer, 'status_code', 'reason', 'message', 'data'))
 }
 
 /** The portal puts texts and whole records into the same fields. */

@@ -1,32 +1,12 @@
 /** What the portal's answer to a voucher upload says. */
 
 import { withSingleBlanks } from '../../../../shared/text.ts'
-import { fieldOf, isPageAnswer, type PortalAnswer, recordOf } from '../common/answers.ts'
-import {
-  deniesSuccess,
-  isClearRefusal,
-  type Reply,
-  shortened,
-  UnknownOutcomeError,
-} from '../common/sending.ts'
+import { fieldOf, isPageAnswer, type PortalAnswer } from '../common/answers.ts'
+import { isClearRefusal, type Reply, shortened, UnknownOutcomeError } from '../common/sending.ts'
+import { isInDoubt, readTelling } from '../common/telling.ts'
 
-/** Each count with its fields, then the words that lead it in a message; in the order they are told. */
-const COUNTS = {
-  共: [
-    ['totalCount', 'total_count', 'total', 'count'],
-    ['总数', '共'],
-  ],
-  成功: [
-    ['successCount', 'success_count', 'succeedCount', 'succ_count', 'successNum', 'success'],
-    ['成功数?', '新增数'],
-  ],
-  新增: [[], ['新增数']],
-  失败: [
-    ['failCount', 'fail_count', 'errorCount', 'error_count', 'failNum', 'fail'],
-    ['导入失败数', '失败数', '(?:^|[,，;；\\s])失败(?:条数)?'],
-  ],
-  校验提示: [[], ['校验失败条数']],
-} satisfies Record<string, [fields: string[], leads: string[]]>
+/** Lines that the portal wants looked at have gone in all the same. */
+const CHECK_HINTS = /校验失败条数\s*[:：]?\s*\d+/g
 
 /** The portal has kept nothing, and may take the file with another template. */
 export class TemplateRefusedError extends Error {}
@@ -34,30 +14,15 @@ export class TemplateRefusedError extends Error {}
 /** Fails unless the whole file has gone in. */
 export function readImportAnswer(reply: Reply, templateId: string) {
   const answer = acceptedAnswerOf(reply, templateId)
-  const detail = recordOf(answer.data) ?? recordOf(answer.result) ?? recordOf(answer.body) ?? answer
-  const message =
-    [answer, detail].map((row) => fieldOf(row, 'reason', 'message', 'msg')).find(Boolean) ?? ''
-  const counts = new Map<string, number>()
-  for (const [name, [fields, leads]] of Object.entries(COUNTS)) {
-    const count = [
-      ...fields.map((field) => fieldOf(detail, field)),
-      ...leads.map((lead) => new RegExp(`${lead}\\s*[:：]?\\s*(\\d+)`).exec(message)?.[1]),
-    ].find((text) => text && Number.isFinite(Number(text)))
-    if (count) counts.set(name, Number(count))
-  }
-
-  const detailText = [...[...counts].map((count) => count.join(' ')), message]
-    .filter(Boolean)
-    .join('，')
+  const { counts, text, words } = readTelling(answer)
   const rawText = shortened(JSON.stringify(answer), 240)
   const isEmpty = (counts.get('共') ?? 1) <= 0
-  const isNoneTaken = counts.get('成功') === 0 && !counts.get('新增')
-  if (!isEmpty && !isNoneTaken && !counts.get('失败') && !deniesSuccess(answer))
-    return { answer, detailText, rawText }
+  if (!isEmpty && !isInDoubt('success', answer, words.replace(CHECK_HINTS, '')))
+    return { answer, detailText: text, rawText }
 
-  const keptNothing = isEmpty && !counts.get('成功') && !deniesSuccess(answer)
+  const keptNothing = isEmpty && !counts.get('成功') && !isInDoubt('refusal', answer)
   throw new (keptNothing ? Error : UnknownOutcomeError)(
-    `凭证导入未真正成功：${detailText || '一体化返回成功 0 条 / 存在失败行'}\n模板ID：${templateId}\n一体化返回：${rawText}`,
+    `凭证导入未真正成功：${text || '一体化返回成功 0 条 / 存在失败行'}\n模板ID：${templateId}\n一体化返回：${rawText}`,
   )
 }
 
@@ -79,7 +44,7 @@ function acceptedAnswerOf(
   if (['', '200', '0000'].includes(fieldOf(answer, 'status_code'))) return answer
 
   const reason = fieldOf(answer, 'reason', 'message') || JSON.stringify(answer)
-  throw new (reason.includes('模板') ? TemplateRefusedError : Error)(
-    `凭证导入失败：${reason}；模板ID=${templateId}；一体化返回：${brief}`,
-  )
+  const failure = `凭证导入失败：${reason}；模板ID=${templateId}；一体化返回：${brief}`
+  if (isInDoubt('refusal', answer)) throw new UnknownOutcomeError(failure)
+  throw new (reason.includes('模板') ? TemplateRefusedError : Error)(failure)
 }

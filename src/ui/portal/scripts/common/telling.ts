@@ -1,0 +1,115 @@
+/**
+ * What an answer tells of the rows that were sent, beside its status code. The real portal's words
+ * are not known, so they only ever put a verdict in doubt.
+ */
+
+import { distinct } from '../../../../shared/lists.ts'
+import { withoutBlanks } from '../../../../shared/text.ts'
+import { fieldOf, type PortalAnswer, recordOf } from './answers.ts'
+
+/** Each count with its fields, then the words that lead it in a message; in the order they are told. */
+const COUNTS = {
+  共: [
+    ['totalCount', 'total_count', 'total', 'count'],
+    ['总数', '共'],
+  ],
+  成功: [
+    ['successCount', 'success_count', 'succeedCount', 'succ_count', 'successNum', 'success'],
+    ['成功数?', '新增数'],
+  ],
+  新增: [[], ['新增数']],
+  失败: [
+    ['failCount', 'fail_count', 'errorCount', 'error_count', 'failNum', 'fail'],
+    ['导入失败数', '失败数', '(?:^|[,，;；\\s])失败(?:条数)?'],
+  ],
+  校验提示: [[], ['校验失败条数']],
+} satisfies Record<string, [fields: string[], leads: string[]]>
+
+const TEXT_FIELDS = ['reason', 'message', 'msg', 'detail', 'data']
+
+const TAKEN = '成功|新增|导入|保存|更新|写入|入库|接收|success'
+const WRONG = '失败|错误|异常|出错|有误|不足|fail(?:ed|ures?)?|errors?|exception'
+/** 失败 0 条, 成功数：3, 导入了 4 人; but not 导入 2025 年 … */
+const COUNT_BEHIND = new RegExp(
+  `(${TAKEN}|${WRONG})[数量条笔人行记录码了为共:：（(]*(\\d+)(?![\\d年月批])`,
+  'gi',
+)
+/** 3 条成功, 1 笔导入失败 */
+const COUNT_BEFORE = new RegExp(
+  `(\\d+)[条笔人行个](?:记录|数据|导入|保存)?(${TAKEN}|${WRONG})`,
+  'gi',
+)
+/** 没有错误, 失败原因：无 */
+const NOTHING_WRONG =
+  /[无没未][有发现出]{0,2}(失败|错误|异常)|(失败|错误|异常)((原因|信息|明细|详情)[:：]?无?|[:：]无)(?=[,，;；。]|$)/g
+/** 未成功, 没有完成, 无法完成, 未保存成功 … */
+const NEGATED = /([未不没]|无(?!误))\p{Script=Han}{0,4}?(成功|完成|已保存|已接收)/gu
+const WENT_IN = /成功|success|(导入|保存|处理|上传|接收)完成|已(导入|保存|处理|上传|接收)/i
+const TIMED_OUT = /超时|[无未]响应|time[ds]?-?out|connectionreset/i
+
+export interface Telling {
+  counts: Map<keyof typeof COUNTS, number>
+  /** For the user: the counts and the first message. */
+  text: string
+  /** All of it, to be judged. */
+  words: string
+}
+
+export function readTelling(answer: PortalAnswer): Telling {
+  const detail = recordOf(answer.data) ?? recordOf(answer.result) ?? recordOf(answer.body) ?? answer
+  const message =
+    [answer, detail].map((row) => fieldOf(row, 'reason', 'message', 'msg')).find(Boolean) ?? ''
+  const counts: Telling['counts'] = new Map()
+  for (const [name, [fields, leads]] of Object.entries(COUNTS)) {
+    const count = [
+      ...fields.map((field) => fieldOf(detail, field)),
+      ...leads.map((lead) => new RegExp(`${lead}\\s*[:：]?\\s*(\\d+)`).exec(message)?.[1]),
+    ].find((text) => text && Number.isFinite(Number(text)))
+    if (count) counts.set(name as keyof typeof COUNTS, Number(count))
+  }
+  const told = [...counts].map((count) => count.join(' '))
+  const texts = [answer, detail]
+    .flatMap((row) => TEXT_FIELDS.map((field) => row[field]))
+    .filter((value) => typeof value === 'string')
+  return {
+    counts,
+    text: [...told, message].filter(Boolean).join('，'),
+    words: distinct([...told, ...texts]).join('，'),
+  }
+}
+
+/**
+ * Whether the answer speaks against its own status code: against a success, that something went
+ * wrong or nothing went in; against a refusal, that anything went in. A time-out does both.
+ */
+export function isInDoubt(
+  verdict: 'success' | 'refusal',
+  answer: PortalAnswer,
+  words = readTelling(answer).words,
+): boolean {
+  const opposite = verdict === 'refusal'
+  return [answer.success, answer.ok].includes(opposite) || speakAgainst(verdict, words)
+}
+
+export function speakAgainst(verdict: 'success' | 'refusal', words: string): boolean {
+  const counted: { word: string; number: number }[] = []
+  function count(word: string, number: string) {
+    counted.push({ word, number: Number(number) })
+    return '，'
+  }
+  const rest = withoutBlanks(words)
+    .replace(COUNT_BEHIND, (_all, word, number) => count(word, number))
+    .replace(COUNT_BEFORE, (_all, number, word) => count(word, number))
+    .replace(NOTHING_WRONG, '')
+  const has = (kind: string) =>
+    counted.some(({ word, number }) => number && new RegExp(kind, 'i').test(word))
+
+  if (TIMED_OUT.test(rest)) return true
+  if (verdict === 'refusal') return has(TAKEN) || affirms(rest, WENT_IN)
+  const isNoneTaken = !has(TAKEN) && counted.some(({ word }) => /成功|导入|success/i.test(word))
+  return isNoneTaken || has(WRONG) || new RegExp(WRONG, 'i').test(rest) || rest.search(NEGATED) >= 0
+}
+
+export function affirms(text: string, words: RegExp): boolean {
+  return words.test(text.replace(NEGATED, ''))
+}
