@@ -110,6 +110,12 @@ test('two recordings leave each other alone, and neither sees an outside site', 
     assert.ok(kinds.has(kind), kind)
 })
 
+test('pressing the business tab again brings the tools the newer totals', async () => {
+  await app.sql(`INSERT INTO 其他工资 (证件号码, 姓名, 实发合计) VALUES ('1', '甲', 123)`)
+  await app.page.getByLabel('网页标签').getByRole('button').first().click()
+  await eventually(() => view.run('__salaryQuotaMatchLocalSummary.otherActualPayTotal === 123'))
+})
+
 test('the helper’s answer is shown, whatever it logs before it and however it ends', {
   skip: process.platform === 'win32',
 }, async () => {

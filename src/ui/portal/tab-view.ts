@@ -5,7 +5,7 @@ import { salaryApi } from '../bridge.ts'
 import { errorMessage, showError, showToast } from '../kit/index.ts'
 import { ScriptInstaller } from './installer.ts'
 import type { ScriptText } from './script-text.ts'
-import { activeTabId, businessPartition, type PortalTab, views } from './tabs.ts'
+import { activation, businessPartition, type PortalTab, views } from './tabs.ts'
 import { buildPortalPageScripts } from './tools/page-scripts.ts'
 import { handlePortalConsoleMessage } from './view-events.ts'
 
@@ -122,7 +122,7 @@ export function useTabView(tab: PortalTab, area: Readonly<Ref<HTMLElement | null
   const unsubscribe = salaryApi.onWebviewEvent((event) => {
     if (event.webContentsId === viewId.value) follow(event)
   })
-  watch(activeTabId, (id) => id === tab.id && installer.request(250))
+  watch(activation, ({ tabId }) => tabId === tab.id && installer.request(250))
   onMounted(open)
   onBeforeUnmount(() => {
     isUnmounted = true

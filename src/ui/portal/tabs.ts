@@ -1,6 +1,6 @@
 /** The tabs of the portal page and their views. All of it ends with the page, at the logout. */
 
-import { computed, ref } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import {
   defaultExternalSiteUrls,
   type ExternalSite,
@@ -43,7 +43,14 @@ export interface PortalView {
 }
 
 export const tabs = ref<PortalTab[]>([])
-export const activeTabId = ref('')
+/** New with every activation, also of the tab that is active already. */
+export const activation = shallowRef({ tabId: '' })
+export const activeTabId = computed({
+  get: () => activation.value.tabId,
+  set(tabId) {
+    activation.value = { tabId }
+  },
+})
 export const activeTab = computed(() => tabs.value.find(({ id }) => id === activeTabId.value))
 /** By tab id. */
 export const views = new Map<string, PortalView>()
