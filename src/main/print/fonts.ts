@@ -18,9 +18,9 @@ export async function assertPrintFontInstalled(name: unknown) {
   if (family) assertFontListed(await listSystemChineseFontsCached(true), family)
 }
 
-/** One look at the system serves all the fonts that the documents name. */
-export async function assertDocumentFontsInstalled(documents: readonly string[]) {
-  const attributes = documents.flatMap((html) => [...html.matchAll(/\sdata-print-font="([^"]+)"/g)])
-  const names = new Set(attributes.map(([, encoded]) => decodeURIComponent(encoded)))
+/** One look at the system serves all the fonts that the document names. */
+export async function assertDocumentFontsInstalled(html: string) {
+  const attributes = html.matchAll(/\sdata-print-font="([^"]+)"/g)
+  const names = new Set([...attributes].map(([, encoded]) => decodeURIComponent(encoded)))
   await Promise.all([...names].map(assertPrintFontInstalled))
 }

@@ -1,5 +1,5 @@
 export { printDocumentHtml } from './document.ts'
-export { assertDocumentFontsInstalled, assertPrintFontInstalled } from './fonts.ts'
+export { assertPrintFontInstalled } from './fonts.ts'
 export { registerPrintIpc } from './ipc.ts'
 export { readPrintSettings } from './settings.ts'
 export { renderPrintSheetHtml } from './sheet-html.ts'
@@ -10,4 +10,4 @@ export {
   salarySheetLook,
 } from './sheet-model.ts'
 export { printProfilePageCss } from './styles.ts'
-export { assertPrintableSize, countHtmlPdfPages, printDocument, withPrintWindow } from './window.ts'
+export { assertPrintableSize, countPrintedPages, printDocument, withPrintWindow } from './window.ts'

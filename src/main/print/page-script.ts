@@ -45,16 +45,19 @@ export async function paginateDocument() {
     for (const source of sources) source.remove()
     const list = body.appendChild(document.createElement('div'))
     list.className = 'print-profile-pages'
-    for (const source of sources) paginateSheet(source, list)
+    const sheetPages = Array.from(sources, (source) => paginateSheet(source, list))
     body.classList.add('print-profile-ready')
     body.dataset.previewPages = String(list.children.length)
+    body.dataset.sheetPages = JSON.stringify(sheetPages)
     body.dataset.printPaginationComplete = 'true'
   }
   const html = `<!DOCTYPE html>\n${document.documentElement.outerHTML}`
-  return { html, pageCount: Number(body.dataset.previewPages) }
+  const { previewPages, sheetPages = '[]' } = body.dataset
+  return { html, pageCount: Number(previewPages), sheetPages: JSON.parse(sheetPages) }
 }
 
-export function paginateSheet(source: HTMLElement, list: HTMLElement) {
+/** Answers how many pages the sheet has. */
+export function paginateSheet(source: HTMLElement, list: HTMLElement): number {
   const sheet = placeSheet(source)
   const { layout } = sheet
   const table = source.querySelector('table')
@@ -72,6 +75,7 @@ export function paginateSheet(source: HTMLElement, list: HTMLElement) {
     if (isTooTall(sheet, page)) sheet.fail('内容超出可打印高度')
     assertTextFits(sheet, page)
   }
+  return pages.length
 }
 
 export function placeSheet(frame: HTMLElement): Sheet {

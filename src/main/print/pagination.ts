@@ -5,6 +5,8 @@ export interface Pagination {
   /** The document as its pages; it needs no script to be shown. */
   html: string
   pageCount: number
+  /** How many of them each sheet has. */
+  sheetPages: number[]
 }
 
 const declarations = Object.entries(pageScript).map(([name, value]) =>

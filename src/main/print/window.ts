@@ -20,10 +20,9 @@ export async function withPrintWindow<Result>(
   html: string,
   purpose: string,
   action: (page: PrintablePage, pagination?: Pagination) => Result | Promise<Result>,
-  areFontsChecked = false,
 ): Promise<Result> {
   assertPrintableSize(html)
-  if (!areFontsChecked) await assertDocumentFontsInstalled([html])
+  await assertDocumentFontsInstalled(html)
   const isProfiled = firstLayoutOf(html) !== undefined
   const name = `xcjs-${purpose}-${now().getTime()}-${randomBytes(6).toString('hex')}.html`
   const file = path.join(tmpdir(), name)
@@ -58,9 +57,15 @@ export async function printDocument(
   return outcome.status
 }
 
-export async function countHtmlPdfPages(html: string, purpose: string, areFontsChecked = false) {
-  const pdf = await withPrintWindow(html, purpose, (page) => page.renderPdf(), areFontsChecked)
-  return shell().printing.countPdfPages(pdf)
+/**
+ * Of each sheet of a profiled document. The pages of a fixed one show only in its PDF, which takes
+ * many times as long, and only all together.
+ */
+export function countPrintedPages(html: string, purpose: string): Promise<number[]> {
+  return withPrintWindow(html, purpose, async (page, pagination) => {
+    if (pagination) return pagination.sheetPages
+    return [await shell().printing.countPdfPages(await page.renderPdf())]
+  })
 }
 
 export function assertPrintableSize(html: string) {

@@ -16,7 +16,12 @@ export const printRequests = {
   }),
   getSalaryWorkbookPrintPageSummary: request<(job: PrintJobRequest) => PrintPageSummary>(
     'monthly-payroll:salary-print-page-summary',
-    { module: 'payroll', permission: 'payroll.view', sensitiveLevel: 'sensitive' },
+    {
+      isOutsideOperations: true,
+      module: 'payroll',
+      permission: 'payroll.view',
+      sensitiveLevel: 'sensitive',
+    },
   ),
   printSalaryWorkbookHtml: request<(job: PrintJobRequest) => void>(
     'monthly-payroll:print-salary-html',
@@ -30,6 +35,7 @@ export const printRequests = {
   getSalaryWorkbookHtml: request<(job: PrintJobRequest) => string>(
     'monthly-payroll:get-salary-html',
     {
+      isOutsideOperations: true,
       module: 'payroll',
       permission: 'payroll.view',
       sensitiveLevel: 'sensitive',
@@ -72,6 +78,7 @@ export const printRequests = {
     },
   ),
   listPrinters: request<() => Printer[]>('print:list-printers', {
+    isOutsideOperations: true,
     module: 'payroll',
     permission: 'payroll.export',
     audit: true,
@@ -79,7 +86,12 @@ export const printRequests = {
   }),
   listSystemPrintFonts: request<(refresh?: boolean) => ChineseFont[]>(
     'print:list-system-fonts',
-    { module: 'core', permission: 'core.read', sensitiveLevel: 'internal' },
+    {
+      isOutsideOperations: true,
+      module: 'core',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
     (refresh = false) => [refresh],
   ),
   printCurrentView: request<(options?: PrintViewOptions) => void>(

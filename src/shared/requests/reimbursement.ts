@@ -135,6 +135,7 @@ export const reimbursementGroups = {
     listPrinters: request<() => DataEnvelope<Required<Printer>[]>>(
       'reimbursement:print:listPrinters',
       {
+        isOutsideOperations: true,
         module: 'reimbursement',
         permission: 'reimbursement.view',
         sensitiveLevel: 'internal',

@@ -6,8 +6,13 @@ export interface IpcPolicy {
   /** Absent: the request needs no permission and may be made before login. */
   readonly permission?: Permission
   readonly audit?: boolean
-  /** Touches no business data and may last long: it runs beside a month close and holds none up. */
+  /**
+   * May last long: it runs beside a month close and holds none up. What it needs of the business
+   * data it reads through `readInOperation`.
+   */
   readonly isOutsideOperations?: boolean
+  /** An embedded view's pictures, input and scripts are no business of the log, nor are their failures. */
+  readonly isUnlogged?: boolean
   readonly sensitiveLevel: 'sensitive' | 'internal' | 'restricted'
 }
 

@@ -152,6 +152,7 @@ export const tempPayrollRequests = {
   getTemporaryPayrollReportHtml: request<
     (request: TemporaryPayrollOutputRequest) => TemporaryReportPreview
   >('temporary-payroll:get-report-html', {
+    isOutsideOperations: true,
     module: 'payroll',
     permission: 'payroll.view',
     sensitiveLevel: 'sensitive',

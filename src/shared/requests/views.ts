@@ -6,6 +6,7 @@ const policy = {
   permission: 'portal.access',
   sensitiveLevel: 'internal',
   isOutsideOperations: true,
+  isUnlogged: true,
 } as const
 /** The page closes its views after the logout. */
 const closingPolicy = { ...policy, permission: undefined }

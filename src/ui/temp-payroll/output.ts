@@ -221,7 +221,7 @@ export function buildOutputRequest(
 }
 
 async function readPreview(request: TemporaryPayrollOutputRequest) {
-  const answer = await callExclusively(salaryApi.getTemporaryPayrollReportHtml, request)
+  const answer = await callInBackground(salaryApi.getTemporaryPayrollReportHtml, request)
   if (
     (['period', 'version', 'includeEmployer'] as const).some((key) => answer[key] !== request[key])
   )

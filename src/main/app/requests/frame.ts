@@ -36,13 +36,15 @@ export async function answerRequest(
   channel: string,
   values: unknown[],
 ): Promise<unknown> {
-  const { module, action, audit, isOutsideOperations } = await gateIpcCall(sender, channel)
+  const { module, action, audit, isOutsideOperations, isUnlogged } = await gateIpcCall(
+    sender,
+    channel,
+  )
   checkDevIsolatedCall(channel, values)
   const handler = handlers.get(channel)
   if (!handler) throw new Error(`接口没有登记处理程序：${channel}`)
 
-  // An embedded view's pictures, input and scripts are no business of the log.
-  if (isOutsideOperations && !audit) return handler(...values)
+  if (isUnlogged) return handler(...values)
 
   if (audit) writeAuditRecord({ channel, module, action, args: values })
   try {

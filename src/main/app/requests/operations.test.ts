@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import {
   isAnsweringRequests,
   OperationBusyError,
+  readInOperation,
   runExclusiveOperation,
   runInOperationScope,
 } from './operations.ts'
@@ -41,6 +42,14 @@ test('an exclusive operation does not start while other work runs', async () => 
   await other
   assert.equal(await runExclusiveOperation('工资月结', isAnsweringRequests), false)
   assert.equal(await close(), 'closed')
+})
+
+test('an exclusive operation waits until a request has read what it goes on with alone', async () => {
+  const reading = Promise.withResolvers<string>()
+  const read = readInOperation(() => reading.promise)
+  const month = runExclusiveOperation('工资月结', () => 'closed')
+  reading.resolve('salaries')
+  assert.deepEqual([await read, await month], ['salaries', 'closed'])
 })
 
 test('a failed exclusive operation leaves no lock behind', async () => {

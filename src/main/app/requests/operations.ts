@@ -12,6 +12,8 @@ interface OperationScope {
 
 const flow = new AsyncLocalStorage<OperationScope>()
 const activeScopes = new Set<OperationScope>()
+/** Of requests that are no operations themselves. */
+const reads = new Set<Promise<unknown>>()
 let exclusive: { owner: OperationScope; label: string } | undefined
 
 /** Refuses while an exclusive operation of another flow runs. */
@@ -33,6 +35,20 @@ export async function runInOperationScope<Result>(
   }
 }
 
+/**
+ * For a request that lasts long and only begins with business data: what `read` answers belongs to
+ * no operation any more. It ends soon, so exclusive operations wait for it.
+ */
+export async function readInOperation<Result>(read: () => Promise<Result>): Promise<Result> {
+  const reading = runInOperationScope(read)
+  reads.add(reading)
+  try {
+    return await reading
+  } finally {
+    reads.delete(reading)
+  }
+}
+
 /** Ordinary work, be it only a page's poll, for which an exclusive operation would be refused. */
 export function isAnsweringRequests(): boolean {
   return activeScopes.size > 0 && !exclusive
@@ -44,6 +60,7 @@ export function runExclusiveOperation<Result>(
   work: () => Result | Promise<Result>,
 ): Promise<Result> {
   return runInOperationScope(async () => {
+    while (reads.size) await Promise.allSettled(reads)
     if (activeScopes.size !== 1)
       throw new OperationBusyError('其他业务操作尚未结束，请等待完成后重试')
     if (exclusive) return work()

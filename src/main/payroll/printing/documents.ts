@@ -47,17 +47,28 @@ export async function buildSalaryPrintDocument(request: PrintJobRequest): Promis
 export function buildSalaryPrintHtml(
   sheets: readonly JobSheet[],
   request: PrintJobRequest,
-  title = '工资表',
+  title?: string,
 ): string {
-  const paper = normalizeSalaryPaper(request.paper)
-  const profiles = profilesOf(request)
-  const sections = sheets
-    .map(({ model, name }) => renderPrintSheetHtml(model, paper, name, profiles))
-    .filter(Boolean)
+  const sections = sheets.map((sheet) => renderSection(sheet, request)).filter(Boolean)
   if (!sections.length)
     throw new PrintSourceMissingError('没有可打印的内容（公办在职 / 遗补 / 退休房补）')
+  return joinSections(sections, request, title)
+}
+
+/** Empty when no column is visible. */
+export function renderSection({ model, name }: JobSheet, request: PrintJobRequest): string {
+  const paper = normalizeSalaryPaper(request.paper)
+  return renderPrintSheetHtml(model, paper, name, profilesOf(request))
+}
+
+export function joinSections(
+  sections: readonly string[],
+  request: PrintJobRequest,
+  title = '工资表',
+): string {
   const fixedLayout = request.screenPagination ? 'screen' : 'fixed'
-  const layout = profiles ? 'profiled' : fixedLayout
+  const layout = profilesOf(request) ? 'profiled' : fixedLayout
+  const paper = normalizeSalaryPaper(request.paper)
   const html = printDocumentHtml(sections, { title, paper, layout })
   assertPrintableSize(html)
   return html

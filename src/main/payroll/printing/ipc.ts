@@ -2,17 +2,20 @@ import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { resolveReportPrintProfile } from '../../../shared/print/settings.ts'
 import { requests } from '../../../shared/requests/index.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
-import { handle } from '../../app/requests/index.ts'
+import { handle, readInOperation } from '../../app/requests/index.ts'
 import { readPrintSettings } from '../../print/index.ts'
 import { exportSalaryPrintPdf, getSalaryPrintPreviewHtml, printSalaryHtml } from './jobs.ts'
 import { prewarmSalaryPrintSummary } from './page-count-cache.ts'
-import { countSalaryPrintPages } from './page-counts.ts'
+import { countPagesOfSheets, readCountedSheets } from './page-counts.ts'
 
 export function registerSalaryPrintIpc() {
   handle(requests.printSalaryWorkbookHtml, (job) => printSalaryHtml(job ?? {}))
   handle(requests.getSalaryWorkbookHtml, (job) => getSalaryPrintPreviewHtml(job ?? {}))
   handle(requests.exportSalaryWorkbookPdf, (job) => exportSalaryPrintPdf(job ?? {}))
-  handle(requests.getSalaryWorkbookPrintPageSummary, (job) => countSalaryPrintPages(job ?? {}))
+  handle(requests.getSalaryWorkbookPrintPageSummary, async (job) => {
+    const request = job ?? {}
+    return countPagesOfSheets(await readInOperation(() => readCountedSheets(request)), request)
+  })
   handle(requests.prewarmMonthlyPayrollPrintSummary, async (sources) => {
     const { salaryWorkbookPath, taxWorkbookPath } = sources ?? {}
     if (!salaryWorkbookPath) return

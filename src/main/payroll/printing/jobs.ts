@@ -6,6 +6,7 @@ import { firstLayoutOf } from '../../../shared/print/layout.ts'
 import { now } from '../../app/clock.ts'
 import { replaceFile } from '../../app/files.ts'
 import { dataOutputFilePath } from '../../app/instance/index.ts'
+import { readInOperation } from '../../app/requests/index.ts'
 import { printDocument, withPrintWindow } from '../../print/index.ts'
 import { buildSalaryPrintDocument } from './documents.ts'
 
@@ -14,7 +15,8 @@ export async function printSalaryHtml(request: PrintJobRequest) {
 }
 
 export async function getSalaryPrintPreviewHtml(request: PrintJobRequest): Promise<string> {
-  const html = await buildSalaryPrintDocument({ ...request, screenPagination: true })
+  const onScreen = { ...request, screenPagination: true }
+  const html = await readInOperation(() => buildSalaryPrintDocument(onScreen))
   if (!firstLayoutOf(html)) return html
   return withPrintWindow(html, 'salary-preview', (_page, pagination) => pagination?.html ?? html)
 }

@@ -1,3 +1,4 @@
+import { sum } from '../../../shared/lists.ts'
 import type {
   PrintableSheet,
   PrintJobRequest,
@@ -5,35 +6,49 @@ import type {
 } from '../../../shared/print/jobs.ts'
 import type { Paper } from '../../../shared/print/kinds.ts'
 import type { ReportPrintProfiles } from '../../../shared/print/profiles.ts'
-import { assertDocumentFontsInstalled, countHtmlPdfPages } from '../../print/index.ts'
+import { countPrintedPages } from '../../print/index.ts'
 import {
   buildSalaryPrintHtml,
   findSalaryWorkbook,
+  type JobSheet,
+  joinSections,
   missingWorkbook,
   PrintSourceMissingError,
+  profilesOf,
   readSalarySheets,
+  renderSection,
   withExtraSheets,
 } from './documents.ts'
 
-/** Each sheet is rendered alone, exactly as for the printer. */
-export async function countSalaryPrintPages(asked: PrintJobRequest): Promise<PrintPageSummary> {
-  const request = { ...asked, screenPagination: false }
+const PURPOSE = 'salary-pages'
+
+export async function countSalaryPrintPages(request: PrintJobRequest): Promise<PrintPageSummary> {
+  return countPagesOfSheets(await readCountedSheets(request), request)
+}
+
+/** All that a count reads. */
+export async function readCountedSheets(request: PrintJobRequest): Promise<JobSheet[]> {
   if (!request.extraSheetsOnly && !request.integratedPeriod && !findSalaryWorkbook(request)) {
     if (request.printProfiles) throw missingWorkbook('统计打印页数', request)
-    return { items: [], totalPages: 0 }
+    return []
   }
-  const salary = await unlessMissing(() => readSalarySheets(request))
-  const documents = []
-  for (const sheet of withExtraSheets(salary?.sheets ?? [], request)) {
-    const html = await unlessMissing(() => buildSalaryPrintHtml([sheet], request))
-    if (html) documents.push({ ...sheet.counted, html })
-  }
+  return withExtraSheets(await readSheetsUnlessMissing(request), request)
+}
 
-  await assertDocumentFontsInstalled(documents.map(({ html }) => html))
-  const items: PrintPageSummary['items'] = []
-  for (const { html, ...names } of documents)
-    items.push({ ...names, pages: await countHtmlPdfPages(html, 'salary-pages', true) })
-  return { items, totalPages: items.reduce((total, { pages }) => total + pages, 0) }
+export async function countPagesOfSheets(
+  sheets: readonly JobSheet[],
+  asked: PrintJobRequest,
+): Promise<PrintPageSummary> {
+  const request = { ...asked, screenPagination: false }
+  const printed = sheets
+    .map((sheet) => ({ ...sheet.counted, section: renderSection(sheet, request) }))
+    .filter(({ section }) => section)
+  const counts = await countPagesOfSections(
+    printed.map(({ section }) => section),
+    request,
+  )
+  const items = printed.map(({ section: _, ...names }, at) => ({ ...names, pages: counts[at] }))
+  return { items, totalPages: sum(counts) }
 }
 
 export async function countSheetPrintPages(
@@ -43,14 +58,24 @@ export async function countSheetPrintPages(
 ): Promise<number> {
   const request = { paper, printProfiles, extraSheets: [sheet] }
   const html = buildSalaryPrintHtml(withExtraSheets([], request), request)
-  return countHtmlPdfPages(html, 'salary-pages')
+  return sum(await countPrintedPages(html, PURPOSE))
 }
 
-async function unlessMissing<Result>(read: () => Result | Promise<Result>) {
+/** In one document, as opening one takes the time; a fixed layout tells only the pages of all. */
+async function countPagesOfSections(sections: string[], request: PrintJobRequest) {
+  if (!sections.length) return []
+  const documents = profilesOf(request) ? [sections] : sections.map((section) => [section])
+  const counts: number[] = []
+  for (const document of documents)
+    counts.push(...(await countPrintedPages(joinSections(document, request), PURPOSE)))
+  return counts
+}
+
+async function readSheetsUnlessMissing(request: PrintJobRequest): Promise<JobSheet[]> {
   try {
-    return await read()
+    return (await readSalarySheets(request)).sheets
   } catch (error) {
-    if (error instanceof PrintSourceMissingError) return undefined
+    if (error instanceof PrintSourceMissingError) return []
     throw error
   }
 }

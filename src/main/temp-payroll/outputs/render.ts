@@ -13,7 +13,7 @@ import {
   withTitleEnding,
 } from '../../../shared/temp-payroll/report-sheet.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
-import { runExclusiveOperation } from '../../app/requests/index.ts'
+import { readInOperation, runExclusiveOperation } from '../../app/requests/index.ts'
 import { assertPrintFontInstalled, withPrintWindow } from '../../print/index.ts'
 import { buildWorkbook } from '../../workbooks/index.ts'
 import { versionLabel } from './html.ts'
@@ -34,18 +34,18 @@ const FILE_WORDS: Record<TemporaryDocument, string> = {
   'salary-package': '校聘工资报账',
 }
 
-export function previewTemporaryPayrollReport(given: Request): Promise<TemporaryReportPreview> {
-  return runExclusiveOperation('预览临时工资', async () => {
-    const loaded = await load(given)
-    const { request, report, existingOutputId } = loaded
-    const html = request.layout
-      ? await withTemporaryPayrollPrintWindow(loaded, (_, pages) => pages?.html)
-      : report.html
-    if (!html) throw new Error('临时工资分页结果缺失')
-    const printSheet =
-      request.document === 'salary-sheet' ? toPrintSheet(report.sheets[0]) : undefined
-    return { ...describeTemporaryOutputResult(loaded, existingOutputId), html, printSheet }
-  })
+export async function previewTemporaryPayrollReport(
+  given: Request,
+): Promise<TemporaryReportPreview> {
+  const loaded = await readInOperation(() => load(given))
+  const { request, report, existingOutputId } = loaded
+  const html = request.layout
+    ? await withTemporaryPayrollPrintWindow(loaded, (_, pages) => pages?.html)
+    : report.html
+  if (!html) throw new Error('临时工资分页结果缺失')
+  const printSheet =
+    request.document === 'salary-sheet' ? toPrintSheet(report.sheets[0]) : undefined
+  return { ...describeTemporaryOutputResult(loaded, existingOutputId), html, printSheet }
 }
 
 export function exportTemporaryPayrollReportExcel(given: Request) {

@@ -8,7 +8,7 @@ import type {
   TemporaryPayrollOutputListItem,
 } from '../../../../shared/temp-payroll/outputs.ts'
 import { salaryApi } from '../../../bridge.ts'
-import { callExclusively, callInBackground, errorMessage, latestOnly } from '../../../kit/index.ts'
+import { callInBackground, errorMessage, latestOnly } from '../../../kit/index.ts'
 import { hasTemporaryStaff } from '../../../state/index.ts'
 import type { MonthState } from '../month-state.ts'
 import { historyRowsOf, reimbursementTarget, salarySheetRequest } from './school-hire-outputs.ts'
@@ -88,7 +88,7 @@ export function useSchoolHire(month: MonthState) {
     const output = selected.value
     if (!output || printSheet.value) return
     const isLatest = sheetReads.begin()
-    const answer = await callExclusively(
+    const answer = await callInBackground(
       salaryApi.getTemporaryPayrollReportHtml,
       salarySheetRequest(output),
     )
