@@ -3,7 +3,11 @@ import { existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'nod
 import { basename, join } from 'node:path'
 import { after, afterEach, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
-import { askReimbursement, reimburseInvoices } from '../../../tests/support/invoices.ts'
+import {
+  askReimbursement,
+  reimburseInvoices,
+  sampleInvoice,
+} from '../../../tests/support/invoices.ts'
 import {
   closeMonth,
   generateMonth,
@@ -150,6 +154,33 @@ test('the same account on both PCs fails the whole package until one is deleted'
   await askReimbursement(q, 'crud:delete', 'bankAccount', id)
   await assertInStep(p, q)
   assert.equal(await nameOf(q, '7'), 'P')
+})
+
+test('of one invoice on two PCs both name the same one to keep: the reimbursed, else the first', async () => {
+  const advice = async (pc: TestCore) => (await sync(pc)).warnings.join()
+  const keepsOwn = (text: string) => /只保留本机上的/.test(text)
+  const store = (pc: TestCore, number: number) =>
+    askReimbursement(pc, 'crud:insert', 'invoice', sampleInvoice(number))
+  const ids = new Map([
+    [p, await store(p, 70)],
+    [q, await store(q, 70)],
+  ])
+  await sync(p)
+  const [atQ, atP] = [await advice(q), await advice(p)]
+  assert.equal(keepsOwn(atP), !keepsOwn(atQ))
+  const loser = keepsOwn(atP) ? q : p
+  assert.match(loser === q ? atQ : atP, /请在本机的「发票登记」里删除/)
+  await askReimbursement(loser, 'crud:delete', 'invoice', ids.get(loser))
+  await assertInStep(p, q)
+  assert.equal((await selectColumn(p, 'SELECT id FROM invoice')).length, 1)
+
+  const { detailRows } = await reimburseInvoices(q, '2025-03-10', [{}])
+  const id = await store(p, 71)
+  await p.sql('UPDATE invoice SET invoice_no = ? WHERE id = ?', detailRows[0].invoiceNo, id)
+  await sync(q)
+  assert.match(await advice(p), /只保留对方机器上的那一条（已报账）/)
+  assert.match(await advice(q), /只保留本机上的那一条（已报账）/)
+  await askReimbursement(p, 'crud:delete', 'invoice', id)
 })
 
 test('a change waits for the one that frees its key, and two records can swap theirs', async () => {

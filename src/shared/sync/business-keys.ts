@@ -1,5 +1,8 @@
 /** Both PCs have recorded the same fact, and a unique key refuses the second record. */
 
+import { hasActiveInstallment } from '../reimbursement/ledger.ts'
+import { type TableRow, textOf } from '../reimbursement/tables.ts'
+
 const BUSINESS_KEY_CONFLICT_ADVICE: ReadonlyMap<string, string> = new Map([
   [
     'reimbursement_source_item',
@@ -34,9 +37,22 @@ export function parseUniqueConstraintError(text: string): UniqueConstraint | und
   return columns.length ? { kind: 'columns', columns } : undefined
 }
 
+/** Read on both PCs, it must name the same invoice on both, or each clerk deletes his own. */
+export function adviseOnTwinInvoices(own: TableRow, incoming: TableRow): string {
+  const [isOwnPaid, isIncomingPaid] = [own, incoming].map(hasActiveInstallment)
+  if (isOwnPaid && isIncomingPaid)
+    return '两台机器都已为这张发票报账。请先到一体化「直接支付外部数据」核对付了几次，保留已付款的那一条；在另一台机器上撤销它所在的批次，再删除那张发票。'
+  const isOwnKept =
+    isOwnPaid || (!isIncomingPaid && textOf(own.sync_uid) < textOf(incoming.sync_uid))
+  const [kept, deleted] = isOwnKept ? ['本机', '对方机器'] : ['对方机器', '本机']
+  const reason = isOwnPaid || isIncomingPaid ? '（已报账）' : ''
+  return `这是同一张发票，只保留${kept}上的那一条${reason}：请在${deleted}的「发票登记」里删除这张发票，${kept}上的不要删除。`
+}
+
 export function formatBusinessKeyConflictMessage(
   table: string,
   key: readonly { column: string; value: unknown }[],
+  advice = BUSINESS_KEY_CONFLICT_ADVICE.get(table),
 ): string {
   const keyText = key
     .filter(({ column }) => column !== 'sync_uid')
@@ -45,7 +61,7 @@ export function formatBusinessKeyConflictMessage(
   return [
     `同步导入中止：对方的 ${table} 记录与本机已有记录撞了同一个业务键（${keyText || '业务唯一键'}）。`,
     '两台机器各自记了同一件业务事实，两条都收下就是重复记账，所以这个包整体回滚、一条都不导入。',
-    BUSINESS_KEY_CONFLICT_ADVICE.get(table) ?? '请先在本机撤销或删除其中一条，再重新同步。',
+    advice ?? '请先在本机撤销或删除其中一条，再重新同步。',
     '处理完再执行一次「同步数据」，这个包会自动重试。',
   ].join('')
 }

@@ -1,6 +1,7 @@
 /** A row as it travels, and a travelling record as a row of this PC. */
 
 import {
+  adviseOnTwinInvoices,
   formatBusinessKeyConflictMessage,
   parseUniqueConstraintError,
 } from '../../../shared/sync/business-keys.ts'
@@ -90,7 +91,7 @@ export function upsertIncomingRecord(
     if (hasRecord(db, record)) updateRecord(db, record, values)
     else insertRow(db, table.tableName, { ...placeholdersOf(table), ...values, sync_uid: syncUid })
   } catch (error) {
-    throw describeUniqueKeyFailure(db, table.tableName, values, error) ?? error
+    throw describeUniqueKeyFailure(db, record, values, error) ?? error
   }
 }
 
@@ -182,7 +183,7 @@ function placeholdersOf({ columns, captured }: RecordTable): StoredValues {
 
 function describeUniqueKeyFailure(
   db: Connection,
-  tableName: string,
+  { tableName, syncUid }: RecordIdentity,
   values: StoredValues,
   error: unknown,
 ): Error | undefined {
@@ -197,5 +198,9 @@ function describeUniqueKeyFailure(
           ])
           .flatMap(({ name }) => name ?? [])
   const key = columns.map((column) => ({ column, value: values[column] }))
-  return new RecordBlockedError(formatBusinessKeyConflictMessage(tableName, key), columns)
+  const twin =
+    tableName === 'invoice' &&
+    db.get<StoredValues>('SELECT * FROM invoice WHERE invoice_no = ?', [values.invoice_no])
+  const advice = twin ? adviseOnTwinInvoices(twin, { ...values, sync_uid: syncUid }) : undefined
+  return new RecordBlockedError(formatBusinessKeyConflictMessage(tableName, key, advice), columns)
 }
