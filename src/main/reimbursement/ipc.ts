@@ -7,6 +7,7 @@ import { recordBatchPushResult } from './batches/batch-row.ts'
 import { confirmBatch, prepareBatchPackage } from './batches/confirmation.ts'
 import { listArchivedInvoices, listBatches } from './batches/lists.ts'
 import { openBatchReport, prepareBatchImportPush, revertBatch } from './batches/push.ts'
+import { listPushDoubts } from './batches/push-doubts.ts'
 import { loadBatchReportWithNotes } from './batches/stored-report.ts'
 import { exportDictionary, openExportedFile } from './dictionary-export.ts'
 import { saveDirectPaymentSync } from './direct-payments/snapshot.ts'
@@ -110,6 +111,10 @@ function registerBatches() {
     withData((batchNo) => transact((db) => loadBatchReportWithNotes(db, batchNo))),
   )
   handle(requests.openBatchReport, withData(openBatchReport))
+  handle(
+    requests.listPushDoubts,
+    withData(async (batchNo) => listPushDoubts(await getDatabase(), batchNo)),
+  )
   handle(requests.prepareBatchImportPush, withData(prepareBatchImportPush))
   handle(
     requests.markBatchImportPushResult,

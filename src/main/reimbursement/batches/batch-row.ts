@@ -11,6 +11,7 @@ import { sha256OfFile } from '../../app/digests.ts'
 const MAX_BATCHES_A_DAY = 999
 
 interface BatchRow extends BatchPushState {
+  reimbursement_date: string | null
   report_json: string | null
 }
 

@@ -223,6 +223,28 @@ test('a batch remembers how its push went, also past its revert', async () => {
   )
 })
 
+test('a push is asked about for a pushed predecessor and for a payee’s new account', async () => {
+  await core.sql('DELETE FROM bank_account')
+  await storeInvoices({ payee_name: '张三', payee_account: '1111 2' }, { payee_name: '李四' })
+  const addAccount = (payee_account: string) =>
+    askReimbursement(core, 'crud:insert', 'bankAccount', { payee_name: '张 三', payee_account })
+  await addAccount('11112')
+  const first = await reimburse([1, 2])
+  assert.deepEqual(await ask('listPushDoubts', first.batchNo), [])
+
+  // As the other PC does, of whose push this one has not heard when it reverts.
+  await ask('revertBatch', first.batchNo, 'ok')
+  const second = await reimburse([1, 2])
+  assert.deepEqual(await ask('listPushDoubts', second.batchNo), [])
+  await ask('markBatchImportPushResult', { batchNo: first.batchNo, success: true })
+  await core.sql(`UPDATE bank_account SET payee_account = '2222'`)
+  const doubts = await ask('listPushDoubts', second.batchNo)
+  assert.match(doubts[0], /^张三、李四的报账曾在已撤销的批次 20250314001 中/)
+  assert.match(doubts[1], /^“张三”在「银行账号」里是 2222，本批仍付到 1111 2。/)
+  await addAccount('11112')
+  assert.equal((await ask('listPushDoubts', second.batchNo)).length, 1)
+})
+
 function storeTravelLine(batchNo: string, date = DAY, deptEcoClass = '30211') {
   return core.sql(
     `

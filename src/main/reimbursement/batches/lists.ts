@@ -15,9 +15,7 @@ import { containing, type Filter, selectRows } from '../repositories/table.ts'
 /** The latest first; a reverted batch has no lines, and so is not among them. */
 export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] {
   const states = readPushStates(db)
-  const restoredAt = readRestoreSafetyMarker()?.restoredAt
-  const wasRestoredSince = (date: string) =>
-    restoredAt !== undefined && isSinceStartOf(periodOfKey(date), restoredAt)
+  const isPushUntraced = readUntracedPushTest()
   const lines = listBatchDetailRows(db).filter(
     ({ batchNo, date }) => batchNo && date.startsWith(yearMonth ?? ''),
   )
@@ -29,8 +27,14 @@ export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] 
       cnt: own.length,
       total_amount: sumMoney(own.map(({ amount }) => amount)),
       date: own[0].date,
-      ...(wasRestoredSince(own[0].date) && { isPushUntraced: true }),
+      ...(isPushUntraced(own[0].date) && { isPushUntraced: true }),
     }))
+}
+
+/** Tells of a batch's day whether a backup was restored in or after its month. */
+export function readUntracedPushTest(): (date: string) => boolean {
+  const restoredAt = readRestoreSafetyMarker()?.restoredAt
+  return (date) => restoredAt !== undefined && isSinceStartOf(periodOfKey(date), restoredAt)
 }
 
 /** Only fully reimbursed invoices, each under the batch of its last installment. */

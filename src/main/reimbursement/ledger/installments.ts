@@ -12,7 +12,11 @@ import {
 } from '../../../shared/reimbursement/ledger.ts'
 import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
-import { cancelReimbursementSourcesOfBatch, listReimbursementSourceItems } from './source-items.ts'
+import {
+  cancelReimbursementSourcesOfBatch,
+  listCancelledBatchesOfSource,
+  listReimbursementSourceItems,
+} from './source-items.ts'
 
 const STILL_OPEN = { status: INVOICE_OPEN, reimbursement_date: null, batch_no: null }
 
@@ -60,6 +64,17 @@ export function listBatchDetailRows(db: Connection, batchNo?: string): LedgerLin
       })
     }
   return lines.concat(listReimbursementSourceItems(db, batchNo))
+}
+
+/** The reverted batches that held the line's invoice or journey before. */
+export function listRevertedBatchesOf(
+  db: Connection,
+  { sourceType, sourceId }: LedgerLine,
+): string[] {
+  if (sourceType !== 'invoice') return listCancelledBatchesOfSource(db, sourceType, sourceId)
+  const sql = 'SELECT reimbursement_entries FROM invoice WHERE id = ?'
+  const entries = parseReimbursementEntries(db.get(sql, [sourceId]) ?? {})
+  return entries.filter(({ cancelled }) => cancelled).map(({ batchNo }) => batchNo)
 }
 
 /** Answers how many lines it cancelled. */

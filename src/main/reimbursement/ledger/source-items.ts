@@ -40,6 +40,18 @@ export function findActiveReimbursementSource(
   )
 }
 
+export function listCancelledBatchesOfSource(
+  db: Connection,
+  sourceType: string,
+  sourceId: number,
+): string[] {
+  const sql = `
+    SELECT DISTINCT batch_no AS batchNo
+    FROM reimbursement_source_item
+    WHERE source_type = ? AND source_id = ? AND cancelled = 1`
+  return db.all<{ batchNo: string }>(sql, [sourceType, sourceId]).map(({ batchNo }) => batchNo)
+}
+
 /** Answers how many lines it cancelled; their sources can be reimbursed again. */
 export function cancelReimbursementSourcesOfBatch(db: Connection, batchNo: string): number {
   return db.run(

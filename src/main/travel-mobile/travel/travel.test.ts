@@ -151,6 +151,16 @@ describe('travel', { concurrency: true }, () => {
       assert.equal((await listed())[0].batch_no, '20240320001')
       await assert.rejects(ask('delete', 70001), /已进入报账批次 20240320001/)
 
+      // The other PC's changes arrive without a conflict: they are in another table.
+      const arrive = (change: string) => core.sql(`UPDATE travel_application_edit SET ${change}`)
+      const doubts = () => askReimbursement(core, 'reimbursement:listPushDoubts', '20240320001')
+      assert.deepEqual(await doubts(), [])
+      await arrive('edited_json = NULL')
+      assert.match((await doubts())[0], /CL20240001 金额已改为 435\.50，本批是 485\.50。/)
+      await arrive(`voided_at = '2024-03-20'`)
+      assert.match((await doubts())[0], /^“张三”的差旅登记 CL20240001 已作废/)
+      await arrive('voided_at = NULL')
+
       await askReimbursement(core, 'reimbursement:revertBatch', '20240320001', 'ok')
       assert.equal((await prepare()).batchNo, '20240320002')
     })

@@ -26,7 +26,7 @@ export async function openImportWorkbook(batchNo: string): Promise<void> {
 export async function pushBatch(batchNo: string): Promise<void> {
   if (refusesWhileQueued(batchNo)) return
   await succeeds('准备推送失败', async () => {
-    if (!(await mayBePushed(await readBatch(batchNo)))) return
+    if (!(await mayBePushed(batchNo))) return
     const { data } = openEnvelope(await api.reimbursement.prepareBatchImportPush(batchNo))
     const { importPath, regenerated, importFileHash, records } = data
     await handOverPush([
@@ -93,11 +93,11 @@ async function readBatch(batchNo: string): Promise<BatchSummary | undefined> {
   return data.find(({ batch_no }) => batch_no === batchNo)
 }
 
-async function mayBePushed(batch?: BatchSummary): Promise<boolean> {
-  if (!batch?.push_message && !batch?.isPushUntraced) return true
-  const doubt = batch.push_message
-    ? '本批次已经推送过或结果未确认'
-    : '恢复过备份，无法确定本批次是否推送过'
-  const message = `${doubt}，请先到一体化核对，确认没有再推送，避免重复支付。`
+/** Asks once, with all reasons. */
+async function mayBePushed(batchNo: string): Promise<boolean> {
+  const doubts = openEnvelope(await api.reimbursement.listPushDoubts(batchNo)).data
+  if (!doubts.length) return true
+  const message =
+    doubts.length > 1 ? doubts.map((it, at) => `${at + 1}. ${it}`).join('\n') : doubts[0]
   return confirmDeed({ title: '推送报账', message, deed: '继续推送' })
 }

@@ -1,0 +1,67 @@
+/** Why a batch should not be pushed unseen: it may be paid twice, to nobody's due, or to an old card. */
+
+import { distinct } from '../../../shared/lists.ts'
+import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
+import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
+import type { Connection } from '../../app/database/index.ts'
+import { listBatchDetailRows, listRevertedBatchesOf } from '../ledger/installments.ts'
+import { listAccountsOf } from '../payee-accounts.ts'
+import { readReimbursementBatchState } from './batch-row.ts'
+import { readUntracedPushTest } from './lists.ts'
+
+/** What is amiss with the journey of a line, as a sentence. */
+type JourneyCheck = (db: Connection, line: LedgerLine) => string | undefined
+
+const NAMED_PAYEES = 5
+let describeJourneyChange: JourneyCheck = () => undefined
+
+/** The room of the journeys lies above and is handed in. */
+export function useJourneyCheck(check: JourneyCheck) {
+  describeJourneyChange = check
+}
+
+/** One sentence for each reason, the gravest first; in an ordinary month there is none. */
+export function listPushDoubts(db: Connection, batchNo: string): string[] {
+  const lines = listBatchDetailRows(db, batchNo)
+  return [
+    ...repeatOf(db, batchNo, lines),
+    ...earlierPushesOf(db, lines),
+    ...lines.flatMap((line) => describeJourneyChange(db, line) ?? []),
+    ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
+  ]
+}
+
+function repeatOf(db: Connection, batchNo: string, [first]: LedgerLine[]): string[] {
+  const advice = '请先到一体化核对，确认没有再推送，避免重复支付。'
+  if (readReimbursementBatchState(db, batchNo)?.push_message)
+    return [`本批次已经推送过或结果未确认，${advice}`]
+  const isUntraced = first && readUntracedPushTest()(first.date)
+  return isUntraced ? [`恢复过备份，无法确定本批次是否推送过，${advice}`] : []
+}
+
+/** The other PC may have pushed a batch before it heard that this one had reverted it. */
+function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
+  const isUntraced = readUntracedPushTest()
+  const earlier = lines.flatMap((line) =>
+    listRevertedBatchesOf(db, line).map((batchNo) => ({ batchNo, payee: line.payeeName })),
+  )
+  return [...Map.groupBy(earlier, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
+    const { push_message, reimbursement_date } = readReimbursementBatchState(db, batchNo) ?? {}
+    if (!push_message && !(reimbursement_date && isUntraced(reimbursement_date))) return []
+    const payees = distinct(own.map(({ payee }) => payee))
+    const names =
+      payees.slice(0, NAMED_PAYEES).join('、') + (payees.length > NAMED_PAYEES ? '等' : '')
+    return `${names}的报账曾在已撤销的批次 ${batchNo} 中，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
+  })
+}
+
+function accountChangeOf(db: Connection, line: LedgerLine): string | undefined {
+  const known = listAccountsOf(db, line.payeeName).flatMap(
+    ({ payee_account }) => toTrimmedText(payee_account) || [],
+  )
+  const isKnown = known.some((it) => withoutBlanks(it) === withoutBlanks(line.payeeAccount))
+  if (!known.length || isKnown) return undefined
+  const remedy =
+    line.sourceType === 'travel' ? '撤销该批后重新报账' : '撤销该批，改正发票的账号，再重新报账'
+  return `“${line.payeeName}”在「银行账号」里是 ${known.join('、')}，本批仍付到 ${line.payeeAccount}。要付到新账号，请${remedy}。`
+}
