@@ -70,7 +70,7 @@ export function useEditor(ledger: Ledger) {
     const fault = findDraftFault(edited)
     if (fault) return showToast('warning', fault)
     const person = { ...zeroFilledLedgerRow(edited.person), name: edited.person.name.trim() }
-    if (isNetPayLeftBehind(edited) && !(await confirmNetPay(person))) return
+    if (isNetPayLeftBehind(edited) && !(await confirmNetPay(edited, person))) return
     if (edited.period !== view.value?.period && !(await turnToMonth(edited.period))) return
 
     const stored = view.value?.rows ?? []
@@ -110,12 +110,19 @@ export function useEditor(ledger: Ledger) {
   }
 }
 
-function confirmNetPay(person: TemporaryRowContent) {
+function confirmNetPay({ isNew, atOpening }: PersonDraft, person: TemporaryRowContent) {
   const { grossPay, netPay } = computeTemporaryPayrollRowTotals(person)
   const [gross, stated, net] = [grossPay, person.preTaxNetPay, netPay].map(formatLedgerAmount)
+  const before = computeTemporaryPayrollRowTotals(atOpening)
+  const [grossBefore, statedBefore] = [before.grossPay, atOpening.preTaxNetPay].map(
+    formatLedgerAmount,
+  )
+  const finding = isNew
+    ? `应发 ${gross}，而扣五险后个税前金额是 ${stated}，实发将按 ${net} 保存。该金额不随津贴补贴、绩效工资、加班延时补助和补发工资变化；`
+    : `应发由 ${grossBefore} 改为 ${gross}，而扣五险后个税前金额${stated === statedBefore ? '仍是' : `由 ${statedBefore} 变为`} ${stated}，实发将按 ${net} 保存。`
   return confirmDeed({
     title: '请核对实发金额',
-    message: `应发 ${gross}，而扣五险后个税前金额是 ${stated}，实发将按 ${net} 保存。该金额不随津贴补贴、绩效工资、加班延时补助和补发工资变化；可返回“补充资料”填写，或清空后按应发减扣款计算。`,
+    message: `${finding}可返回“补充资料”填写，或清空后按应发减扣款计算。`,
     deed: '仍按此保存',
     cancel: '返回修改',
   })

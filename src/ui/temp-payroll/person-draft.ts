@@ -1,6 +1,6 @@
 /** A person while being edited. */
 
-import { roundCents } from '../../shared/money.ts'
+import { roundCents, sameCents } from '../../shared/money.ts'
 import { isMonthKey } from '../../shared/periods.ts'
 import {
   amountOf,
@@ -11,14 +11,17 @@ import {
   type TemporaryAmountField,
   zeroFilledLedgerRow,
 } from '../../shared/temp-payroll/fields.ts'
-import type { TemporaryRowContent } from '../../shared/temp-payroll/row.ts'
+import {
+  computeTemporaryPayrollTotals,
+  type TemporaryRowContent,
+} from '../../shared/temp-payroll/row.ts'
 
 export interface PersonDraft {
   /** An empty amount counts 0. */
   person: TemporaryRowContent
   isNew: boolean
   period: string
-  textAtOpening: string
+  atOpening: TemporaryRowContent
   /** The user has typed or cleared 扣五险后个税前金额. */
   isNetPayTouched: boolean
 }
@@ -28,11 +31,11 @@ export function beginDraft(row: TemporaryRowContent, period: string, isNew: bool
   // An empty box is quicker to type into than one that holds 0.00.
   for (const field of TEMPORARY_AMOUNT_FIELDS)
     setAmount(person, field, amountOf(row, field) || null)
-  return { person, isNew, period, textAtOpening: textOf(person), isNetPayTouched: false }
+  return { person, isNew, period, atOpening: copyLedgerRow(person), isNetPayTouched: false }
 }
 
-export function hasChanges({ person, textAtOpening }: PersonDraft): boolean {
-  return textOf(person) !== textAtOpening
+export function hasChanges({ person, atOpening }: PersonDraft): boolean {
+  return textOf(person) !== textOf(atOpening)
 }
 
 /** While 基本工资 and 其他工资 are the only earnings, the amount after insurance is their sum. */
@@ -48,9 +51,17 @@ export function changeEditorAmount(
   person.preTaxNetPay = roundCents((basicSalary ?? 0) + (otherSalary ?? 0))
 }
 
-/** The net pay would come from an amount that the user never saw stop following the earnings. */
-export function isNetPayLeftBehind({ person, isNew, isNetPayTouched }: PersonDraft): boolean {
-  return isNew && !isNetPayTouched && hasFurtherEarnings(person)
+/**
+ * The net pay would come from an amount that the user never saw part from the earnings: it kept still
+ * while they changed, or follows them although it stood for less.
+ */
+export function isNetPayLeftBehind({ person, atOpening, isNetPayTouched }: PersonDraft): boolean {
+  if (isNetPayTouched || person.preTaxNetPay === null) return false
+  const [before, after] = [atOpening, person].map((row) => {
+    const { grossPay, personalInsuranceTotal } = computeTemporaryPayrollTotals(row)
+    return grossPay - (row.preTaxNetPay ?? grossPay - personalInsuranceTotal)
+  })
+  return !sameCents(before, after)
 }
 
 export function findDraftFault({ person, period }: PersonDraft): string | undefined {
