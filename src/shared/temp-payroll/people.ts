@@ -1,5 +1,6 @@
 /** Who a row is: by identity number, and only without one by name. */
 
+import { normalizeNameKey } from '../identity.ts'
 import {
   amountOf,
   copyLedgerRow,
@@ -24,7 +25,7 @@ const NOBODY = 'name:'
 
 export function temporaryPersonKey({ name, idCard }: Person): { key: string; byName: boolean } {
   const byName = !idCard.trim()
-  return { key: byName ? `name:${name.trim()}` : `id:${idCard.trim()}`, byName }
+  return { key: byName ? `name:${normalizeNameKey(name)}` : `id:${idCard.trim()}`, byName }
 }
 
 export function countTemporaryPeople(rows: readonly Person[]): number {
@@ -43,10 +44,10 @@ export function findDuplicateTemporaryPersons(rows: readonly Person[]): Temporar
 export function findTemporaryRowsOverlappingActiveStaff(
   rows: readonly Person[],
   activeIdCards: ReadonlySet<string>,
-  activeNames: ReadonlySet<string>,
+  activeNameKeys: ReadonlySet<string>,
 ): TemporaryOverlap[] {
   return distinctPeople(rows).filter(({ label, byName }) =>
-    (byName ? activeNames : activeIdCards).has(label),
+    byName ? activeNameKeys.has(normalizeNameKey(label)) : activeIdCards.has(label),
   )
 }
 
@@ -60,7 +61,9 @@ export function mergeImportedTemporaryRows(
     [...existing.keys()],
     (at) => temporaryPersonKey(existing[at]).key,
   )
-  const namesakes = Map.groupBy([...existing, ...imported], ({ name }) => name)
+  const namesakes = Map.groupBy([...existing, ...imported], ({ name }) => normalizeNameKey(name))
+  const lacksNumberOfNamesake = ({ name, idCard }: Person) =>
+    namesakes.get(normalizeNameKey(name))?.some((other) => !other.idCard !== !idCard)
   const seen = new Set<string>()
   let lastIndex = highestRowIndex(existing)
   for (const row of imported) {
@@ -68,7 +71,7 @@ export function mergeImportedTemporaryRows(
     if (seen.has(key)) throw new Error(`导入人员身份重复：${row.name}`)
     seen.add(key)
     const places = placesByKey.get(key) ?? []
-    if (places.length > 1 || namesakes.get(row.name)?.some(({ idCard }) => !idCard !== !row.idCard))
+    if (places.length > 1 || lacksNumberOfNamesake(row))
       throw new Error(`人员身份不明确：${row.name}，请补齐证件并核实重名后重新预览`)
     if (places.length) merged[places[0]] = updatedBy(existing[places[0]], row)
     else merged.push({ ...copyLedgerRow(row), rowIndex: ++lastIndex })

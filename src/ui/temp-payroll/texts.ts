@@ -73,10 +73,11 @@ export function describeImportPreview(preview: TemporaryImportPreview) {
     }),
   }))
   const findings = [
-    { heading: '请核对：', lines: preview.warnings },
     { heading: '尚不能导入：', lines: [...preview.blockers, ...issues].map(withFieldLabels) },
+    { heading: '请核对：', lines: preview.warnings },
   ]
-  return { summary, sections: [...people, ...findings.filter(({ lines }) => lines.length)] }
+  // First, because the changes may fill many screens.
+  return { summary, sections: [...findings.filter(({ lines }) => lines.length), ...people] }
 }
 
 /** The core names a person as "name|identity number". */

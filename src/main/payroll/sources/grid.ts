@@ -32,20 +32,35 @@ export function sheetToRowArrays({ rows, firstRow, firstColumn }: WorkbookSheet)
 
 /** An empty cell inside a merged range shows what the range's first cell holds. */
 export function mergedCellValue(
-  { merges, firstRow, firstColumn }: WorkbookSheet,
+  sheet: WorkbookSheet,
   grid: Grid,
   row: number,
   column: number,
 ): string | null {
   const value = grid[row]?.[column] ?? null
   if (toTrimmedText(value)) return value
+  const merge = findMergedRange(sheet, row, column)
+  return merge ? (grid[merge.firstRow]?.[merge.firstColumn] ?? null) : value
+}
+
+/** The merged range that a cell belongs to. */
+export function findMergedRange(
+  { merges, firstRow, firstColumn }: WorkbookSheet,
+  row: number,
+  column: number,
+) {
   const [r, c] = [row - firstRow, column - firstColumn]
-  const merge = merges.find(
-    (range) =>
-      range.firstRow <= r && r <= range.lastRow && range.firstColumn <= c && c <= range.lastColumn,
+  const range = merges.find(
+    (merge) =>
+      merge.firstRow <= r && r <= merge.lastRow && merge.firstColumn <= c && c <= merge.lastColumn,
   )
-  if (!merge) return value
-  return grid[firstRow + merge.firstRow]?.[firstColumn + merge.firstColumn] ?? null
+  if (!range) return undefined
+  return {
+    firstRow: range.firstRow + firstRow,
+    lastRow: range.lastRow + firstRow,
+    firstColumn: range.firstColumn + firstColumn,
+    lastColumn: range.lastColumn + firstColumn,
+  }
 }
 
 /**

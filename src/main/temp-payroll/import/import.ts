@@ -16,13 +16,23 @@ import { summarizeTemporaryPayrollLedger } from '../../../shared/temp-payroll/to
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { sha256OfFile, sha256OfJson } from '../../app/digests.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
-import { readTemporaryPayrollUnitContext, saveTemporaryPayrollVersion } from '../ledger/index.ts'
+import {
+  guessCurrentTemporaryPayrollPeriod,
+  readTemporaryPayrollUnitContext,
+  saveTemporaryPayrollVersion,
+} from '../ledger/index.ts'
 import { type ImportReview, reviewImport } from './review.ts'
-import { readTemporaryPayrollWorkbook, type TemporaryPayrollSheetParse } from './workbook.ts'
+import { chooseSheet } from './sheet-choice.ts'
+import {
+  parseTemporaryPayrollSheet,
+  readTemporaryPayrollWorkbook,
+  type TemporaryPayrollSheetParse,
+} from './workbook.ts'
 
 /** The same file and the same target give the same rows, so the rows need not be kept. */
 type ShownPreview = ReturnType<typeof fingerprintsOf> & {
   path: string
+  sheetName: string
   unitKey: string
   fileHash: string | null
 }
@@ -38,11 +48,16 @@ export async function previewTemporaryPayrollImport(
 ): Promise<TemporaryImportPreview> {
   assertStaffIsEnabled(await getDatabase())
   const fileHash = sha256OfFileOrNull(path)
-  const sheet = await readUnchanged(path, fileHash)
-  const review = reviewImport(await getDatabase(), sheet, targetPeriod)
+  const sheets = await readUnchanged(path, fileHash)
+  const db = await getDatabase()
+  const chosen = chooseSheet(sheets, targetPeriod || guessCurrentTemporaryPayrollPeriod(db))
+  const sheet = parseTemporaryPayrollSheet(chosen.sheet)
+  const review = reviewImport(db, sheet, chosen.others, targetPeriod)
   const fingerprints = fingerprintsOf(sheet, review, fileHash)
+  const { unitKey } = review.unit
+  const { sheetName } = sheet
   return {
-    previewId: remember({ ...fingerprints, path, unitKey: review.unit.unitKey, fileHash }),
+    previewId: remember({ ...fingerprints, path, sheetName, unitKey, fileHash }),
     sourceContentHash: fingerprints.contentHash,
     existingVersion: fingerprints.version,
     ...describe(sheet, review),
@@ -60,11 +75,14 @@ export function commitTemporaryPayrollImport(
     if (readTemporaryPayrollUnitContext(await getDatabase()).unitKey !== shown.unitKey)
       throw new Error('单位已变化，请重新预览')
     assertFileIs(path, shown.fileHash, FILE_CHANGED)
-    const sheet = await readUnchanged(path, shown.fileHash)
+    const sheets = await readUnchanged(path, shown.fileHash)
+    const sheet = parseTemporaryPayrollSheet(
+      sheets.find(({ name }) => name === shown.sheetName) ?? sheets[0],
+    )
 
     const result = await transact((db) => {
       assertStaffIsEnabled(db)
-      const review = reviewImport(db, sheet, targetPeriod)
+      const review = reviewImport(db, sheet, [], targetPeriod)
       assertIsAsConfirmed(sheet, review, shown, confirmation)
       assertFileIs(path, shown.fileHash, FILE_CHANGED)
       const saved = saveImport(db, review, shown)
@@ -175,9 +193,9 @@ function assertStaffIsEnabled(db: Connection) {
 }
 
 async function readUnchanged(path: string, fileHash: string | null) {
-  const sheet = await readTemporaryPayrollWorkbook(path)
+  const sheets = await readTemporaryPayrollWorkbook(path)
   assertFileIs(path, fileHash, '来源文件读取期间变化，请重新预览')
-  return sheet
+  return sheets
 }
 
 function assertFileIs(path: string, fileHash: string | null, refusal: string) {

@@ -1,4 +1,4 @@
-/** The head of a school-hired workbook: its columns, and what is written above them. */
+/** Which column of a school-hired workbook holds what. */
 
 import {
   COVERAGE_LABELS,
@@ -7,15 +7,11 @@ import {
   type TemporaryAmountField,
 } from '../../../shared/temp-payroll/fields.ts'
 import { COVERAGE_KEYS } from '../../../shared/temp-payroll/insurance-kinds.ts'
-import { parseYearMonth } from '../../../shared/temp-payroll/year-month.ts'
-import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
-import {
-  cellNumber,
-  findHeaderColumn,
-  findHeaderRowContainingAll,
-  type Grid,
-} from '../../payroll/sources/index.ts'
+import { normalizeHeaderText, withoutBlanks } from '../../../shared/text.ts'
+import { findHeaderColumn, type Grid } from '../../payroll/sources/index.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'
+import { isPayByName, isShareOfEmployer, statesNetPay } from './column-names.ts'
+import { type ColumnHeader, readColumnHeaders } from './header.ts'
 
 const HEADERS = {
   name: ['姓名'],
@@ -35,90 +31,88 @@ const HEADERS = {
   bankName: ['开户银行', '银行名称'],
   taxIncomeCategory: ['所得项目', '个税所得类别'],
 }
-
+/** What an amount's column is called too, besides its label and an added （元）. */
+const OTHER_LABELS: Record<string, string[]> = { 个税: ['个人所得税'] }
+const OTHER_ACCOUNT_HEADERS = ['银行卡号', '工资卡号', '卡号', '账号']
 const COMPACT_LAYOUT_HEADERS = ['月份', '实发合计', '基本工资', '其他工资']
 
 export type SheetLayout = ReturnType<typeof findLayout>
 
 /** A column that the sheet lacks is -1; the lists hold only columns that it has. */
-export function findLayout(grid: Grid) {
-  const headerRow = findHeaderRowContainingAll(grid, ['姓名', '证件号码'])
-  if (headerRow < 0) throw new Error('临时人员工资表缺少「姓名」或「证件号码」列名行')
-  const headers = mergeTwoRowHeader(grid, headerRow)
-  const columnOf = (...names: string[]) => findHeaderColumn(headers, names)
-  const exists = ({ column }: { column: number }) => column >= 0
-  const located = (fields: readonly TemporaryAmountField[], ...endings: string[]) =>
-    fields
-      .map((field) => ({ field, column: columnOf(...endings.map((end) => field.label + end)) }))
-      .filter(exists)
+export function findLayout(sheet: WorkbookSheet, grid: Grid) {
+  const { row, lastRow, headers } = readColumnHeaders(sheet, grid)
+  const names = headers.map(({ name }) => name)
+  const namesWithoutUnit = names.map((name) => normalizeHeaderText(name).replace(/（元）$/, ''))
+  const columnOf = (...wanted: string[]) => findHeaderColumn(names, wanted)
+  const amountColumnOf = (...wanted: string[]) => findHeaderColumn(namesWithoutUnit, wanted)
 
   const columns = Object.fromEntries(
-    Object.entries(HEADERS).map(([key, names]) => [key, columnOf(...names)]),
+    Object.entries(HEADERS).map(([key, wanted]) => [key, columnOf(...wanted)]),
   ) as Record<keyof typeof HEADERS, number>
-  const amounts = located(TEMPORARY_AMOUNT_FIELDS, '')
-  const isEarning = ({ group }: TemporaryAmountField) => group === 'earnings'
-  if (columns.preTaxNetPay < 0 && !amounts.some(({ field }) => isEarning(field))) {
-    const labels = TEMPORARY_AMOUNT_FIELDS.filter(isEarning).map(({ label }) => label)
-    throw new Error(`临时人员工资表没有任何工资收入列（应至少有 ${labels.join(' / ')} 之一）`)
-  }
+  const hasAccountHeader = columns.bankAccount >= 0
+  if (!hasAccountHeader) columns.bankAccount = columnOf(...OTHER_ACCOUNT_HEADERS)
+  columns.preTaxNetPay = amountColumnOf(...HEADERS.preTaxNetPay)
+  const amounts = TEMPORARY_AMOUNT_FIELDS.map((field) => ({
+    field,
+    column: amountColumnOf(field.label, ...(OTHER_LABELS[field.label] ?? [])),
+  })).filter(exists)
+  assertStatesPay(columns.preTaxNetPay, amounts)
+  const bases = TEMPORARY_BASE_FIELDS.map((field) => ({
+    field,
+    column: columnOf(`${field.label}（选填）`, field.label),
+  })).filter(exists)
+  const coverage = COVERAGE_KEYS.map((key) => ({
+    key,
+    column: columnOf(`是否参加${COVERAGE_LABELS[key]}${key === 'housing' ? '' : '保险'}`),
+  })).filter(exists)
+
+  const known = [...Object.values(columns), ...[...amounts, ...bases, ...coverage].map(columnIn)]
   return {
-    headerRow,
+    firstRow: row,
+    lastRow,
     columns,
+    hasAccountHeader,
     amounts,
-    bases: located(TEMPORARY_BASE_FIELDS, '（选填）', ''),
-    coverage: COVERAGE_KEYS.map((key) => ({
-      key,
-      column: columnOf(`是否参加${COVERAGE_LABELS[key]}${key === 'housing' ? '' : '保险'}`),
-    })).filter(exists),
+    bases,
+    coverage,
     compactNetBasis: COMPACT_LAYOUT_HEADERS.every((name) => columnOf(name) >= 0),
+    ...findUnknownColumns(headers, new Set(known), columns.declaredNetPay < 0),
   }
 }
 
-/** `above` is the rows above the header. */
-export function readHeading(above: Grid) {
-  const texts = above.flat().map(toTrimmedText)
-  const title = texts.find((text) => text.length > 4) ?? ''
-  const month = Number(title.match(/(\d{1,2})\s*月/)?.[1])
+function findUnknownColumns(
+  headers: readonly ColumnHeader[],
+  known: ReadonlySet<number>,
+  lacksNetPay: boolean,
+) {
+  const unknown = headers
+    .map(({ name, group }, column) => ({ name: withoutBlanks(name || group), group, column }))
+    .filter(({ column }) => !known.has(column))
   return {
-    unitName: findLabelledCellValue(above, '单位名称'),
-    preparedBy: findLabelledCellValue(above, '填表人'),
-    reviewedBy: findLabelledCellValue(above, '复核人'),
-    title,
-    titleMonth: month >= 1 && month <= 12 ? month : 0,
+    /** States the net pay where neither 实发工资 nor 实发合计 does. */
+    statedNetPay: lacksNetPay ? unknown.find(({ name }) => statesNetPay(name)) : undefined,
+    /** Pay and deductions that the ledger has no field for. */
+    unread: unknown.filter(
+      ({ name, group }) =>
+        isPayByName(name) && !statesNetPay(name) && !isShareOfEmployer([name, group]),
+    ),
   }
 }
 
-export function detectTemporaryPayrollHeaderMonth(sheet: WorkbookSheet, above: Grid): string {
-  const labelled = ['所属月份', '月份'].map((label) => findLabelledCellValue(above, label))
-  const dates = above.flatMap((cells, row) =>
-    cells.flatMap((cell, column) => {
-      const [text, held] = [toTrimmedText(cell), cellNumber(sheet, row, column)]
-      // A number that is shown as itself is no date.
-      return [/[-/年.]/.test(text) ? text : '', String(held) === text ? '' : held]
-    }),
-  )
-  return [...labelled, ...dates].map(parseYearMonth).find(Boolean) ?? ''
+function assertStatesPay(
+  preTaxNetPay: number,
+  amounts: readonly { field: TemporaryAmountField }[],
+) {
+  const isEarning = ({ group }: TemporaryAmountField) => group === 'earnings'
+  if (preTaxNetPay >= 0 || amounts.some(({ field }) => isEarning(field))) return
+  const labels = TEMPORARY_AMOUNT_FIELDS.filter(isEarning).map(({ label }) => label)
+  throw new Error(`临时人员工资表没有任何工资收入列（应至少有 ${labels.join(' / ')} 之一）`)
 }
 
-/** An upper cell with nothing to its right is the title of a group, not of one column. */
-function mergeTwoRowHeader(grid: Grid, headerRow: number): string[] {
-  const [upper, lower] = [grid[headerRow - 1] ?? [], grid[headerRow]].map((row) =>
-    row.map(toTrimmedText),
-  )
-  const width = Math.max(upper.length, lower.length)
-  return Array.from({ length: width }, (_, column) => {
-    const isGroupTitle = column + 1 < width && !upper[column + 1]
-    return lower[column] || (isGroupTitle ? '' : (upper[column] ?? ''))
-  })
+function exists({ column }: { column: number }) {
+  return column >= 0
 }
 
-function findLabelledCellValue(above: Grid, label: string): string {
-  for (const row of above) {
-    const texts = row.map(toTrimmedText)
-    const column = texts.findIndex((text) => normalizeHeaderText(text).replace(/\*$/, '') === label)
-    const value = column < 0 ? undefined : texts.slice(column + 1).find(Boolean)
-    // What ends in a star is the next label.
-    if (value) return /[*＊]$/.test(value) ? '' : value
-  }
-  return ''
+function columnIn({ column }: { column: number }) {
+  return column
 }

@@ -10,7 +10,6 @@ import { copyLedgerRow } from '../../../shared/temp-payroll/fields.ts'
 import {
   findDuplicateTemporaryPersons,
   mergeImportedTemporaryRows,
-  temporaryPersonKey,
 } from '../../../shared/temp-payroll/people.ts'
 import {
   computeTemporaryPayrollRowTotals,
@@ -26,6 +25,7 @@ import {
   parseYearMonthKey,
   readTemporaryPayrollUnitContext,
 } from '../ledger/index.ts'
+import { findDifferences, pairWithMonth, RENAME_COLUMNS, unreadText } from './differences.ts'
 import type { TemporaryPayrollSheetParse } from './workbook.ts'
 
 type Sheet = TemporaryPayrollSheetParse
@@ -38,15 +38,16 @@ interface Findings {
 
 export type ImportReview = ReturnType<typeof reviewImport>
 
-export function reviewImport(db: Connection, sheet: Sheet, targetPeriod?: string) {
-  const findings: Findings = {
-    warnings: [...sheet.warnings],
-    blockers: [],
-    issues: [...sheet.issues],
-  }
+export function reviewImport(
+  db: Connection,
+  sheet: Sheet,
+  otherSheets: readonly string[],
+  targetPeriod?: string,
+) {
+  const findings: Findings = { warnings: [], blockers: [], issues: [...sheet.issues] }
   const { blockers } = findings
-  const given = targetPeriod || sheet.period || guessCurrentTemporaryPayrollPeriod(db)
-  const period = resolveTemporaryPayrollSheetPeriod(sheet, given, blockers)
+  const wanted = targetPeriod || sheet.period || guessCurrentTemporaryPayrollPeriod(db)
+  const period = resolveTemporaryPayrollSheetPeriod(sheet, wanted, blockers)
   const unit = readTemporaryPayrollUnitContext(db)
   const current = findTemporaryPayrollPeriod(db, unit.unitKey, period)
   const isArchived = current?.status === 'archived'
@@ -66,6 +67,8 @@ export function reviewImport(db: Connection, sheet: Sheet, targetPeriod?: string
       '本月含人工修改；以下列出全部旧值与新值，只有明确提供的不同值会更新，未提供字段保留。',
     )
   findings.warnings.push(...warnOfUnknowns(rows))
+  const given = { sheet, otherSheets, unitName: unit.unitName, existing, rows }
+  findings.warnings.unshift(...findDifferences(given))
   return { period, unit, current, existing, rows, ...findings }
 }
 
@@ -114,10 +117,7 @@ function mergeRows(
 }
 
 function checkDeclaredTotals(sheet: Sheet, rows: TemporaryRowContent[], findings: Findings) {
-  const rowsByKey = Map.groupBy(rows, (row) => temporaryPersonKey(row).key)
-  for (const sheetRow of sheet.rows) {
-    const row = rowsByKey.get(temporaryPersonKey(sheetRow).key)?.[0]
-    if (!row) continue
+  for (const { sheetRow, row } of pairWithMonth(sheet.rows, rows)) {
     const totals = computeTemporaryPayrollRowTotals(row)
     for (const { declared, total, code, label } of DECLARED_TOTALS) {
       const [stated, isComplete] = [sheetRow[declared], totals.complete[total]]
@@ -129,7 +129,11 @@ function checkDeclaredTotals(sheet: Sheet, rows: TemporaryRowContent[], findings
         continue
       }
       const fault = '与增量合并后的金额不一致或仍有未核实项'
-      findings.blockers.push(`${sheetRow.name}：${label}不通过校验，${fault}`)
+      const { unread } = sheetRow
+      const advice = total === 'netPay' && unread.length
+      findings.blockers.push(
+        `${sheetRow.name}：${label}不通过校验，${fault}${advice ? `；没有读入：${unreadText(unread)}，${RENAME_COLUMNS}` : ''}`,
+      )
       findings.issues.push({ rowIndex: sheetRow.rowIndex, code, message: label + fault })
     }
   }

@@ -23,62 +23,88 @@ import { parseYearMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { amountCell, cellNumber, findFailedCell, type Grid } from '../../payroll/sources/index.ts'
 import { hasLostDigits, type WorkbookSheet } from '../../workbooks/index.ts'
-import type { SheetLayout } from './header.ts'
+import type { SheetLayout } from './layout.ts'
+
+export interface NamedAmount {
+  name: string
+  amount: number
+}
 
 /** An empty cell is 0; an amount without a column is null, and stays in the ledger as it is. */
-export type TemporarySheetRow = TemporaryRowContent & DeclaredTotals
+export type TemporarySheetRow = TemporaryRowContent &
+  DeclaredTotals & {
+    /** Under another header than the declared one; a difference is told, not refused. */
+    statedNetPay: number | null
+    /** The sheet gives the amount after insurance itself, in a column of its own. */
+    isPaidAsStated: boolean
+    /** Pay and deductions that no field of the ledger takes. */
+    unread: NamedAmount[]
+    /** Excel has cut the account, which is left out. */
+    isAccountCut: boolean
+  }
 
-const TOTAL = /^[合小总]\s*计$/
+type LineKind = 'person' | 'total' | 'nameless' | 'nobody'
+
+/** 本页小计, 合计（2人）, 共2人 */
+const TOTAL = /[合小总共累]计|^总[额数]|^共\d+人/
+/** Below the table, without pay: 制表人：李四, 2025年1月5日 */
+const FOOTER =
+  /[:：，。；\d]|^(制表|制单|填表|编制|审核|复核|审批|经办|负责人|以下空白|说明|备注|注$)/
 const YES = ['是', 'y', 'yes', 'true', '1', '√', '✓', '参加']
 const NO = ['否', 'n', 'no', 'false', '0', '×', '不参加', '未参加']
 const EXTRA_DEDUCTIONS = TEMPORARY_AMOUNT_FIELDS.filter(
   ({ group, key }) => group === 'otherDeductions' && key !== 'personalTax',
 )
-const LONG_NUMBERS = [
-  ['idCard', '证件号码'],
-  ['bankAccount', '银行账号'],
-] as const
 
 export class SheetLine {
   readonly issues: TemporaryRowIssue[] = []
   readonly warnings: string[] = []
+  readonly kind: LineKind
+  /** Counts from 0. */
+  readonly row: number
   readonly #sheet: WorkbookSheet
   readonly #cells: Grid[number]
   readonly #layout: SheetLayout
-  readonly #row: number
 
-  /** `row` counts from 0. */
   constructor(sheet: WorkbookSheet, grid: Grid, layout: SheetLayout, row: number) {
     this.#sheet = sheet
     this.#cells = grid[row]
     this.#layout = layout
-    this.#row = row
+    this.row = row
+    this.kind = this.#findKind()
   }
 
-  kind(): 'person' | 'blank' | 'total' | 'nameless' {
+  get name(): string {
+    return this.#text(this.#layout.columns.name)
+  }
+
+  /** The word for a total, which may also stand in front of an empty name. */
+  get totalLabel(): string {
     const { columns, amounts } = this.#layout
-    const name = this.#text(columns.name)
-    if (name) return TOTAL.test(name) ? 'total' : 'person'
-    const hasAmounts =
-      this.#number(columns.preTaxNetPay) !== null ||
-      amounts.some(({ column }) => roundCents(this.#number(column) ?? 0))
-    return hasAmounts && !TOTAL.test(this.#text(columns.sequence)) ? 'nameless' : 'blank'
+    const pay = [columns.preTaxNetPay, ...amounts.map(({ column }) => column)]
+    const firstAmount = Math.min(...pay.filter((column) => column >= 0))
+    const texts = [this.name, this.#text(columns.sequence)]
+    if (!this.name) texts.push(...this.#cells.slice(0, firstAmount).map(toTrimmedText))
+    return texts.map(withoutBlanks).find((text) => TOTAL.test(text)) ?? ''
+  }
+
+  /** The empty text where the line gives none. */
+  get statedMonth(): string {
+    const text = this.#text(this.#layout.columns.month)
+    return /^\d{6}$/.test(text) ? parseYearMonth(text) : ''
   }
 
   /** The empty text in a sheet without that column. */
   month(): string {
-    const { month: column } = this.#layout.columns
-    const text = this.#text(column)
-    const month = /^\d{6}$/.test(text) ? parseYearMonth(text) : ''
-    if (column >= 0 && !month)
-      throw new Error(`第 ${this.#row + 1} 行所属月份应填写六位年月，如 202609`)
-    return month
+    if (this.#layout.columns.month >= 0 && !this.statedMonth)
+      throw new Error(`第 ${this.row + 1} 行所属月份应填写六位年月，如 202609`)
+    return this.statedMonth
   }
 
   /** Leaves the stated totals unchecked: they may count amounts that only the ledger has. */
   readPerson(): TemporarySheetRow {
-    const { amounts, bases, coverage } = this.#layout
-    const person = blankLedgerRow(this.#row + 1)
+    const { amounts, bases, coverage, columns, hasAccountHeader } = this.#layout
+    const person = blankLedgerRow(this.row + 1)
     this.#readTexts(person)
     for (const { field, column } of amounts)
       setAmount(person, field, this.#amount(column, fieldPath(field)) ?? 0)
@@ -89,23 +115,69 @@ export class SheetLine {
     if (this.#layout.compactNetBasis) this.#takeEarningsAsNetPay(person)
     else this.#readNetPay(person)
     this.issues.push(...validateTemporaryPayrollRow(person))
-    return { ...person, ...this.#declaredTotals() }
+    return {
+      ...person,
+      ...this.#declaredTotals(),
+      statedNetPay: this.figure(this.#layout.statedNetPay?.column ?? -1),
+      isPaidAsStated: !this.#layout.compactNetBasis && person.preTaxNetPay !== null,
+      unread: this.#unread(),
+      isAccountCut: !hasAccountHeader && this.#hasLostDigits(columns.bankAccount),
+    }
+  }
+
+  /** Some pay, or a formula that was to give some. */
+  hasPay(): boolean {
+    const { columns, amounts } = this.#layout
+    const earnings = amounts.filter(({ field }) => field.group === 'earnings')
+    return [columns.preTaxNetPay, ...earnings.map(({ column }) => column)].some(
+      (column) => this.#number(column) || findFailedCell(this.#sheet, this.row, column),
+    )
+  }
+
+  /** For columns that are only compared: a date or a text is no amount there, and no fault. */
+  figure(column: number): number | null {
+    const text = this.#text(column)
+    if (!text || /[年月日:/]|\d-\d/.test(text)) return null
+    const number = this.#number(column)
+    const amount = Number.isNaN(number) ? readNumber(text.replace(/[,，¥￥元]/g, '')) : number
+    return amount === null || amount === undefined ? null : roundCents(amount)
   }
 
   report(code: string, message: string) {
-    this.issues.push({ rowIndex: this.#row + 1, code, message })
+    this.issues.push({ rowIndex: this.row + 1, code, message })
+  }
+
+  #findKind(): LineKind {
+    const { name } = this
+    // Somebody with a number is a person, whatever the name.
+    if (!/^[\dA-Z()-]*\d[\dA-Z()-]*$/.test(this.#idCard())) {
+      if (this.totalLabel) return 'total'
+      if (FOOTER.test(name) && !this.#hasAmounts() && !this.#hasFurtherPay()) return 'nobody'
+    }
+    if (name) return 'person'
+    return this.#hasAmounts() ? 'nameless' : 'nobody'
   }
 
   #readTexts(person: TemporaryRowContent) {
     const { columns } = this.#layout
     for (const key of TEMPORARY_TEXT_KEYS) person[key] = this.#text(columns[key])
-    for (const [key, label] of LONG_NUMBERS)
-      if (hasLostDigits(cellNumber(this.#sheet, this.#row, columns[key]), person[key]))
-        this.report(
-          'lost-digits',
-          `${label}被 Excel 存成了数字，末尾几位已丢失；请把该列设为文本后重新填写`,
-        )
+    if (this.#hasLostDigits(columns.idCard)) this.#reportLostDigits('证件号码')
+    if (this.#hasLostDigits(columns.bankAccount)) {
+      if (this.#layout.hasAccountHeader) this.#reportLostDigits('银行账号')
+      else person.bankAccount = ''
+    }
     person.idCard = normalizeIdCardKey(person.idCard)
+  }
+
+  #hasLostDigits(column: number) {
+    return hasLostDigits(cellNumber(this.#sheet, this.row, column), this.#text(column))
+  }
+
+  #reportLostDigits(label: string) {
+    this.report(
+      'lost-digits',
+      `${label}被 Excel 存成了数字，末尾几位已丢失；请把该列设为文本后重新填写`,
+    )
   }
 
   /** The compact layout's two earnings are what is left after insurance and housing fund. */
@@ -161,7 +233,7 @@ export class SheetLine {
   }
 
   #hasResult(column: number, name: string): boolean {
-    const failed = findFailedCell(this.#sheet, this.#row, column)
+    const failed = findFailedCell(this.#sheet, this.row, column)
     if (!failed) return true
     const fault = failed.error ? `是公式错误 ${failed.error}` : '的公式没有保存计算结果'
     this.report('invalid-amount', `${name} ${fault}，读不出金额；请在 Excel 中改正并重新保存`)
@@ -170,9 +242,34 @@ export class SheetLine {
 
   /** Null for an empty cell, NaN for one that holds no number. */
   #number(column: number): number | null {
-    const cell = amountCell(this.#sheet, this.#row, column)
+    const cell = amountCell(this.#sheet, this.row, column)
     if (typeof cell === 'number') return cell
     return cell ? (readNumber(cell.replaceAll(',', '')) ?? Number.NaN) : null
+  }
+
+  #unread(): NamedAmount[] {
+    return this.#layout.unread.flatMap(({ name, column }) => {
+      const amount = this.figure(column)
+      return amount ? [{ name, amount }] : []
+    })
+  }
+
+  #idCard(): string {
+    return normalizeIdCardKey(this.#text(this.#layout.columns.idCard))
+  }
+
+  #hasAmounts(): boolean {
+    const { columns, amounts } = this.#layout
+    return (
+      this.#number(columns.preTaxNetPay) !== null ||
+      amounts.some(({ column }) => roundCents(this.#number(column) ?? 0))
+    )
+  }
+
+  #hasFurtherPay(): boolean {
+    const { columns, statedNetPay } = this.#layout
+    const net = [columns.declaredNetPay, statedNetPay?.column ?? -1]
+    return net.some((column) => this.figure(column)) || this.#unread().length > 0
   }
 
   #text(column: number): string {

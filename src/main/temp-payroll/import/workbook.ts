@@ -1,56 +1,69 @@
 import type { TemporaryRowIssue } from '../../../shared/temp-payroll/checks.ts'
-import { normalizeHeaderText } from '../../../shared/text.ts'
 import { readWorkbookForParsing, sheetToRowArrays } from '../../payroll/sources/index.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'
-import { detectTemporaryPayrollHeaderMonth, findLayout, readHeading } from './header.ts'
-import { SheetLine, type TemporarySheetRow } from './sheet-row.ts'
+import { detectTemporaryPayrollHeaderMonth, readHeading } from './heading.ts'
+import { findLayout } from './layout.ts'
+import { findMergedPay } from './merged-pay.ts'
+import { SheetLine } from './sheet-row.ts'
+import { compareWithTotals } from './total-row.ts'
 
-export type TemporaryPayrollSheetParse = ReturnType<typeof parseTemporaryPayrollSheetRows>
+export type TemporaryPayrollSheet = ReturnType<typeof openTemporaryPayrollSheet>
+export type TemporaryPayrollSheetParse = ReturnType<typeof parseTemporaryPayrollSheet>
 
-/** A fault of the whole sheet fails the read; faults of rows are collected as issues. */
-export async function readTemporaryPayrollWorkbook(
-  path: string,
-): Promise<TemporaryPayrollSheetParse> {
+export async function readTemporaryPayrollWorkbook(path: string): Promise<WorkbookSheet[]> {
   const { sheets } = await readWorkbookForParsing(path)
-  const sheet =
-    sheets.find(({ name }) => normalizeHeaderText(name).includes('临时人员工资')) ?? sheets[0]
-  if (!sheet) throw new Error('临时人员工资表没有可读取的工作表')
-  return parseTemporaryPayrollSheetRows(sheet)
+  if (!sheets.length) throw new Error('临时人员工资表没有可读取的工作表')
+  return sheets
 }
 
-function parseTemporaryPayrollSheetRows(sheet: WorkbookSheet) {
+/** Fails unless the sheet has the columns of a payroll. */
+export function openTemporaryPayrollSheet(sheet: WorkbookSheet) {
   const grid = sheetToRowArrays(sheet)
-  const layout = findLayout(grid)
-  const rows: TemporarySheetRow[] = []
-  const issues: TemporaryRowIssue[] = []
-  const warnings: string[] = []
-  const months = new Set<string>()
-  let skippedBlankRows = 0
-  for (let row = layout.headerRow + 1; row < grid.length; row++) {
-    const line = new SheetLine(sheet, grid, layout, row)
-    const kind = line.kind()
-    if (kind === 'blank') skippedBlankRows += 1
-    if (kind === 'nameless')
+  const layout = findLayout(sheet, grid)
+  const above = grid.slice(0, layout.firstRow)
+  const lines = grid
+    .slice(layout.lastRow + 1)
+    .map((_, index) => new SheetLine(sheet, grid, layout, layout.lastRow + 1 + index))
+  return {
+    sheet,
+    layout,
+    lines,
+    heading: readHeading(above),
+    headerMonth: detectTemporaryPayrollHeaderMonth(sheet, above),
+  }
+}
+
+/** A fault of the whole sheet fails the read; faults of rows are collected as issues. */
+export function parseTemporaryPayrollSheet(sheet: WorkbookSheet) {
+  const { layout, lines, heading, headerMonth } = openTemporaryPayrollSheet(sheet)
+  const people = lines.filter((line) => line.kind === 'person')
+  const months = new Set(people.map((line) => line.month()))
+  const rows = people.map((line) => line.readPerson())
+  for (const line of lines)
+    if (line.kind === 'nameless')
       line.report(
         'missing-identity',
         '这一行没有姓名却有金额，已跳过；如果是数据行请补上姓名，如果是合计行请放在数据区之外',
       )
-    if (kind === 'person') {
-      months.add(line.month())
-      rows.push(line.readPerson())
-    }
-    issues.push(...line.issues)
-    warnings.push(...line.warnings)
-  }
-  const above = grid.slice(0, layout.headerRow)
+  for (const { line, label } of findMergedPay(sheet, layout, people))
+    line.report(
+      'merged-amount',
+      `${label} 与下面的人合并成一格，无法确定各人的金额；请取消合并，逐人填写`,
+    )
+  const issues: TemporaryRowIssue[] = lines.flatMap((line) => line.issues)
   return {
-    period: theOneMonth([...months], detectTemporaryPayrollHeaderMonth(sheet, above)),
+    sheetName: sheet.name,
+    period: theOneMonth([...months], headerMonth),
     compactNetBasis: layout.compactNetBasis,
-    ...readHeading(above),
+    ...heading,
     rows,
-    skippedBlankRows,
+    skippedBlankRows: lines.filter(
+      ({ kind, name }) => kind === 'nobody' || (kind === 'total' && !name),
+    ).length,
     issues,
-    warnings,
+    warnings: lines.flatMap((line) => line.warnings),
+    statedNetPayName: layout.statedNetPay?.name ?? '',
+    totalsDifference: compareWithTotals(layout, lines),
   }
 }
 

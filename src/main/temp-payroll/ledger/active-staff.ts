@@ -1,4 +1,4 @@
-import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { normalizeIdCardKey, normalizeNameKey } from '../../../shared/identity.ts'
 import {
   listSalaryTablePeople,
   type SalaryRow,
@@ -23,8 +23,8 @@ export function findOverlapsWithActiveStaff(
   periodKey: string,
   rows: readonly TemporaryRowContent[],
 ) {
-  const { idCards, names } = loadActiveStaffIdentitiesForMonth(db, periodKey)
-  return findTemporaryRowsOverlappingActiveStaff(rows, idCards, names)
+  const { idCards, nameKeys } = loadActiveStaffIdentitiesForMonth(db, periodKey)
+  return findTemporaryRowsOverlappingActiveStaff(rows, idCards, nameKeys)
 }
 
 function loadActiveStaffIdentitiesForMonth(db: Connection, periodKey: string) {
@@ -32,7 +32,7 @@ function loadActiveStaffIdentitiesForMonth(db: Connection, periodKey: string) {
   const people = salaryTablesHold(period) ? currentPeople(db) : archivedPeople(db, period)
   return {
     idCards: new Set(people.map(({ idCard }) => normalizeIdCardKey(idCard)).filter(Boolean)),
-    names: new Set(people.map(({ name }) => name.trim()).filter(Boolean)),
+    nameKeys: new Set(people.map(({ name }) => normalizeNameKey(name)).filter(Boolean)),
   }
 }
 
