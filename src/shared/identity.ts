@@ -34,3 +34,7 @@ export function normalizeNameKey(value: unknown): string {
     .replace(/[•‧∙⋅・●。.]/g, '·')
     .toUpperCase()
 }
+
+export function isSameName(one: unknown, other: unknown): boolean {
+  return normalizeNameKey(one) === normalizeNameKey(other)
+}

@@ -18,7 +18,15 @@ import {
 } from './sources.ts'
 
 const MARCH = { year: 2025, month: 3 }
-const TAX = { totalTax: 0, rows: [], missingIdCards: [], invalidPeriodRows: [], periods: [] }
+const TAX = {
+  totalTax: 0,
+  rows: [],
+  incomeItems: [],
+  furtherLists: [],
+  missingIdCards: [],
+  invalidPeriodRows: [],
+  periods: [],
+}
 
 const business = await openBusiness()
 after(() => business.close())

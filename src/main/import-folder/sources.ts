@@ -71,16 +71,17 @@ function isNamedForAnnualAdjustment(filePath: string): boolean {
 
 /** The newest source file of each kind that the folder holds for the month's payroll. */
 export async function detectMonthlyPayrollSources(folder: string): Promise<MonthlySourceDetection> {
-  const newest = await findNewestOfEachKind(await listWatchFolderWorkbooks(folder))
-  const salary = newest.get('salary')
-  const social = newest.get('social')
-  const tax = newest.get('tax')
+  const files = await sortByKind(await listWatchFolderWorkbooks(folder))
+  const [salary, social, tax] = (['salary', 'social', 'tax'] as const).map(
+    (kind) => files.get(kind)?.[0],
+  )
   return {
     mode: monthlyMode(!!salary, !!social, !!tax),
     ...named('salary', salary),
     ...named('socialSecurity', social),
     ...named('tax', tax),
-    ...named('temporaryPayroll', newest.get('temporary-payroll')),
+    taxWorkbookPaths: files.get('tax')?.map(({ path }) => path) ?? [],
+    ...named('temporaryPayroll', files.get('temporary-payroll')?.[0]),
     setAside: {
       salary: monthsWithout('salary', salary),
       social: monthsWithout('social', social),
@@ -94,7 +95,8 @@ export async function switchToSourceVersion(
   id: number,
   folder: string,
 ): Promise<SourceFileVersion> {
-  const newest = await findNewestOfEachKind(await listWatchFolderWorkbooks(folder))
+  const files = await sortByKind(await listWatchFolderWorkbooks(folder))
+  const newest = Array.from(files, ([kind, [file]]) => [kind, file])
   return setMonthlyPayrollSourceVersionCurrent(id, Object.fromEntries(newest))
 }
 
@@ -117,7 +119,7 @@ export async function detectAnnualAdjustmentSources(
   folder: string,
 ): Promise<AnnualAdjustmentSourceDetection> {
   const files = newestFirst(await listWatchFolderWorkbooks(folder))
-  const salary = (await findNewestOfEachKind(files)).get('salary')
+  const salary = (await sortByKind(files)).get('salary')?.[0]
   const firstNamed = (isWanted: (name: string) => boolean) =>
     files.find((file) => isWanted(path.basename(file.path)))
   const details = files
@@ -133,14 +135,15 @@ export async function detectAnnualAdjustmentSources(
   }
 }
 
-async function findNewestOfEachKind(files: readonly FolderFile[]) {
-  const newest = new Map<MonthlySourceKind, FolderFile>()
+/** The newest of each kind first. */
+async function sortByKind(files: readonly FolderFile[]) {
+  const byKind = new Map<MonthlySourceKind, FolderFile[]>()
   // One at a time: all at once, they would keep every import waiting for a workbook reader.
   for (const file of newestFirst(files)) {
     const kind = await detectMonthlyPayrollSourceKind(file.path)
-    if (kind && !newest.has(kind)) newest.set(kind, file)
+    if (kind) byKind.set(kind, [...(byKind.get(kind) ?? []), file])
   }
-  return newest
+  return byKind
 }
 
 function named<Prefix extends string>(prefix: Prefix, file: FolderFile | undefined) {

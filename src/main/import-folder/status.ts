@@ -19,7 +19,11 @@ const PATIENCE_MS = 200
 type FolderSources = Pick<ImportWatcherStatus, 'monthlyPayroll' | 'annualAdjustment'>
 
 let sources: FolderSources = {
-  monthlyPayroll: { mode: 'missing-source', setAside: { salary: [], social: [], tax: [] } },
+  monthlyPayroll: {
+    mode: 'missing-source',
+    taxWorkbookPaths: [],
+    setAside: { salary: [], social: [], tax: [] },
+  },
   annualAdjustment: { insuranceDetailWorkbookPaths: [], insuranceDetailWorkbookNames: [] },
 }
 let detection: Promise<void> | undefined

@@ -42,6 +42,8 @@ export interface MonthlySourceDetection {
   socialSecurityWorkbookName?: string
   taxWorkbookPath?: string
   taxWorkbookName?: string
+  /** All that the folder holds: the tax may be spread over several. */
+  taxWorkbookPaths: string[]
   temporaryPayrollWorkbookPath?: string
   temporaryPayrollWorkbookName?: string
   /** In these months, given as month keys, the current version counts and not the file named here. */

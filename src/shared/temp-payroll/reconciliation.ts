@@ -118,6 +118,7 @@ export function buildReconciliationReport(
     activePersonal: basis.personal,
     activeMedicalPersonalMerged: basis.medicalPersonalMerged,
     activeHeadcount: activeHeadcountByInsuranceKind(basis),
+    partlyInsuredCount: basis.partlyInsuredCount,
   })
 
   const { difference: taxDifference, ...tax } = compareTax(input)

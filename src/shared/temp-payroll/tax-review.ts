@@ -1,6 +1,6 @@
 /** The tax withheld in the ledger, held against the tax file. */
 
-import { normalizeIdCardKey } from '../identity.ts'
+import { isSameName, normalizeIdCardKey } from '../identity.ts'
 import { roundMoney } from '../money.ts'
 import type { ParsedTaxFile, TaxFileRow } from '../payroll/sources/sources.ts'
 import type { TemporaryPayrollOutputRequest } from './outputs.ts'
@@ -93,7 +93,7 @@ function whyUnmatched(row: TemporaryPayrollRow, ledgerRowCount: number, taxRows:
   if (ledgerRowCount > 1) return '工资记录证件号码重复，不能分摊个税'
   if (!taxRows.length) return '个税表无对应税额记录（空白不作0）'
   if (taxRows.length > 1) return '个税表证件号码重复'
-  return taxRows[0].name.trim() === row.name.trim() ? undefined : '证件号码相同但姓名不同'
+  return isSameName(taxRows[0].name, row.name) ? undefined : '证件号码相同但姓名不同'
 }
 
 function compareRow(result: TaxComparison, row: TemporaryPayrollRow, newTax: number) {

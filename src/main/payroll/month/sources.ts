@@ -20,6 +20,7 @@ import {
   parseSalaryWorkbook,
   parseSocialSecurityWorkbook,
   parseTaxWorkbook,
+  readFurtherTaxLists,
 } from '../sources/index.ts'
 import { splitSocialAndTaxForPeriod } from '../split/index.ts'
 import {
@@ -37,6 +38,8 @@ export async function readMonthSources(
   const { salaryWorkbookPath, socialSecurityWorkbookPath: socialPath, taxWorkbookPath } = input
   assertIntegratedTablesMatchPeriod(await getDatabase(), period)
   assertSourceFiles({ 工资表: salaryWorkbookPath, 社保: socialPath, 个税: taxWorkbookPath })
+  const furtherTaxPaths = (input.furtherTaxWorkbookPaths ?? []).map(String).filter(existsSync)
+  for (const file of furtherTaxPaths) assertInsideBusinessRoots(file, '个税文件')
   const sourceHash = sourceFilesFingerprint(input)
   const periodKey = payrollPeriodKey(period)
   const [receivedSalary, socialSecurity, tax] = await Promise.all([
@@ -44,6 +47,8 @@ export async function readMonthSources(
     socialPath ? parseSocialSecurityWorkbook(socialPath, periodKey) : undefined,
     taxWorkbookPath ? parseTaxWorkbook(taxWorkbookPath) : undefined,
   ])
+  for (const file of tax ? furtherTaxPaths : [])
+    tax?.furtherLists.push(...(await readFurtherTaxLists(file)))
   validateMonthlyPayrollSourcePeriods(period, socialSecurity, tax)
   const isWorkbookMode = input.dataSourceMode === 'salary-workbook'
   const basis = isWorkbookMode ? receivedSalary : undefined

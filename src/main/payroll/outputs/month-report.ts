@@ -108,9 +108,9 @@ function sheetsOfWorkbook(
   figures: MonthFigures,
   workbook: ParsedSalaryWorkbook,
   { tax, period }: MonthSources,
-  { resolveIdCard, retiredRows }: StoredMonth,
+  { activePeople, resolveIdCard, retiredRows }: StoredMonth,
 ): Pick<PayrollReportSnapshot, 'sheets' | 'insuranceOutputAmounts'> {
-  const backpayRows = buildWorkbookBackpayRows(workbook, tax, period, resolveIdCard)
+  const backpayRows = buildWorkbookBackpayRows(workbook, tax, period, resolveIdCard, activePeople)
   return { sheets: buildMonthlyPayrollSheets(figures, backpayRows, retiredRows) }
 }
 

@@ -17,7 +17,7 @@ export { registerPayrollSourcesIpc } from './ipc.ts'
 export { assertCurrentPayrollPeriod, assertIntegratedTablesMatchPeriod } from './periods.ts'
 export { parseSalaryWorkbook } from './salary-workbook.ts'
 export { type ImportFile, monthsWithoutSourceFile } from './set-aside.ts'
-export { parseTaxWorkbook } from './tax-file.ts'
+export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'
 export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'
 export { hashSourceFile } from './version-copies.ts'
 export {

@@ -7,6 +7,7 @@ import { openBusiness } from '../../../../tests/support/business.ts'
 import { inventSchool, storeSchool } from '../../../../tests/support/school.ts'
 import { salarySheets } from '../../../../tests/support/source-files.ts'
 import { type Cell, workbookBytes } from '../../../../tests/support/workbooks.ts'
+import { findTaxLeftOut } from '../../../shared/payroll/sources/tax-lines.ts'
 import { setNow } from '../../app/clock.ts'
 import { parseSocialSecurityWorkbook } from './declaration.ts'
 import { assertIntegratedTablesMatchPeriod, inspectMonthlyPayrollSourcePeriods } from './periods.ts'
@@ -101,10 +102,52 @@ test('rows keep their sheet numbers and merged periods where the data begins at 
   assert.deepEqual(await parseTaxWorkbook(file), {
     totalTax: -4.7,
     rows,
+    incomeItems: [],
+    furtherLists: [],
     missingIdCards: [rows[1]],
     invalidPeriodRows: [rows[2]],
     periods: [{ startMonth: '2025-02', endMonth: '2025-02', rowCount: 2 }],
   })
+})
+
+test('different kinds of income of one person add up, and nobody is left out by another list', async () => {
+  const header = ['姓名', '证件号码', '所得项目', '税款所属期', '应补(退)税额']
+  const line = (name: string, item: string, tax: Cell, month = 202502) => [
+    name,
+    name,
+    item,
+    month,
+    tax,
+  ]
+  const parse = (rows: Cell[][], sheets: Record<string, Cell[][]> = {}) =>
+    parseTaxWorkbook(workbook({ 清单: [header, ...rows], ...sheets }))
+  const salary = line('1', '正常工资薪金', 12.34)
+  const bonus = line('1', '全年一次性奖金收入', 900)
+  const taxes = async (...rows: Cell[][]) =>
+    (await parse(rows)).rows.map(({ taxAmount }) => taxAmount)
+  assert.deepEqual(await taxes(salary, line('2', '正常工资薪金', 1), bonus), [912.34, 1])
+  // Refused further on, as one of them may be a slip.
+  assert.deepEqual(await taxes(salary, line('1', '正常工资薪金所得', 12.34)), [12.34, 12.34])
+  assert.deepEqual(await taxes(salary, line('1', '一般劳务报酬所得', 80)), [12.34, 80])
+  await assert.rejects(
+    parse([line('1', '正常工资薪金', '12.34元')]),
+    /第2行税额“12.34元”不是有效金额/,
+  )
+
+  const others: [second: Cell[][], refusal?: RegExp][] = [
+    [[header, bonus], /工作表“奖金”里还有在职人员 1 的“全年一次性奖金”个税.*会漏扣/],
+    [[header, line('1', '正常工资薪金所得', 10)]],
+    [[header, line('1', '全年一次性奖金收入', 900, 202501)]],
+    [[header, line('3', '全年一次性奖金收入', 900)]],
+    [[header, line('1', '稿酬所得', 900)]],
+    [[header.with(2, '备注'), bonus]],
+  ]
+  for (const [second, refusal] of others) {
+    const tax = await parse([salary], { 奖金: second })
+    const leftOut = findTaxLeftOut(tax, tax.furtherLists, ['1', '2'], '2025-02')
+    if (refusal) assert.match(leftOut ?? '', refusal)
+    else assert.equal(leftOut, undefined)
+  }
 })
 
 test('the month of a cell', () => {

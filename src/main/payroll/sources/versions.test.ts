@@ -13,7 +13,15 @@ import {
 const MARCH = { year: 2025, month: 3 }
 const PARSED = {
   socialSecurity: { byItem: { 甲: 0.1, 乙: 0.2 }, rowCount: 3, periods: [] },
-  tax: { totalTax: 15, rows: [], missingIdCards: [], invalidPeriodRows: [], periods: [] },
+  tax: {
+    totalTax: 15,
+    rows: [],
+    incomeItems: [],
+    furtherLists: [],
+    missingIdCards: [],
+    invalidPeriodRows: [],
+    periods: [],
+  },
 }
 
 let business: TestBusiness

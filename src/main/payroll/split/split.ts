@@ -8,6 +8,7 @@ import type {
   ParsedSocialSecurityFile,
   ParsedTaxFile,
 } from '../../../shared/payroll/sources/sources.ts'
+import { findTaxLeftOut } from '../../../shared/payroll/sources/tax-lines.ts'
 import { buildSocialDeclarationSplit } from '../../../shared/payroll/split/declaration-split.ts'
 import {
   insuranceBasisOfWorkbook,
@@ -73,6 +74,8 @@ export async function reloadCurrentTaxSource(
 
 function scopeOfTaxFile(tax: ParsedTaxFile, basis: PersonalInsuranceBasis, salaryMonth: string) {
   const schoolRows = loadSchoolHireRows(salaryMonth) ?? []
+  const leftOut = findTaxLeftOut(tax, tax.furtherLists, basis.idCards, salaryMonth)
+  if (leftOut) throw new Error(leftOut)
   if (!tax.periods.every((range) => rangeIsExactlyMonth(range, salaryMonth)))
     throw new Error(`个税所属期与${salaryMonth}校聘工资不一致`)
   return buildTaxPersonnelScope(tax, basis.idCards, schoolRows, salaryMonth)

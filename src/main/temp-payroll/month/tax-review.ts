@@ -116,7 +116,9 @@ async function compareWithFiles(
   const blocked = (reason: string) => ({ ...emptyTaxComparison(), blockers: [reason] })
   if (!files.length) return comparisonWithoutTaxFile(rows, await listUnreadableWorkbooks())
   if (files.length > 1)
-    return blocked('导入目录存在多份个税表，请只保留本次申报使用的一份后重新核对。')
+    return blocked(
+      '导入目录存在多份个税表，请只保留本次申报使用的一份后重新核对。税额分在几份里时，请先把所有行放进同一份清单，再移出其余文件。',
+    )
   try {
     await validateTemporaryPayrollTaxFile(files[0].path)
     const tax = await parseTaxWorkbook(files[0].path)

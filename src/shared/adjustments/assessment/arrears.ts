@@ -1,5 +1,6 @@
 /** What past months deducted too little or too much. It is only worked out, never written. */
 
+import { isSameName } from '../../identity.ts'
 import { parseJsonRecord } from '../../json.ts'
 import { sum } from '../../lists.ts'
 import { roundCentsHalfAway } from '../../money.ts'
@@ -28,7 +29,7 @@ export function compareHistoryMonth(
   finalResults: readonly InsuranceFinalResult[],
 ): { rows: AssessmentDetailRow[]; blockers: string[] } {
   const { name, month } = person
-  const isComplete = records.every((record) => record.rawComplete && record.name.trim() === name)
+  const isComplete = records.every((record) => record.rawComplete && isSameName(record.name, name))
   if (!assessed || !records.length || !isComplete)
     return { rows: [], blockers: [`${name} ${month} 缺完整历史工资或该月核定标准`] }
 

@@ -1,6 +1,6 @@
 /** The automatic mode: what a file holds is told by its rows, who somebody is by the rosters. */
 
-import { normalizeIdCardKey } from '../../identity.ts'
+import { isSameName, normalizeIdCardKey } from '../../identity.ts'
 import { distinct } from '../../lists.ts'
 import { messageOf } from '../../text.ts'
 import { checkAssessedPerson } from './person-check.ts'
@@ -73,7 +73,7 @@ function readFile(
     for (const kind of rowKinds) kinds.add(kind)
     if (excluded) return
     try {
-      if (name !== entry.name) throw new Error('同证件姓名缺失或冲突')
+      if (!isSameName(name, entry.name)) throw new Error('同证件姓名缺失或冲突')
       assertRowOfUnit(row, context)
       if (rowKinds.length !== 1)
         throw new Error('征收项目/征收品目险种不明确或冲突，不能按文件名猜测')

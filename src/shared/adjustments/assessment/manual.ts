@@ -1,5 +1,6 @@
 /** The manual mode: the request says what each file holds and who its people are. */
 
+import { isSameName } from '../../identity.ts'
 import { distinct } from '../../lists.ts'
 import { roundCentsHalfAway } from '../../money.ts'
 import {
@@ -57,7 +58,7 @@ function readFile(
     const key = `${idCard} ${month}`
     const entry = entries.get(key) ?? { idCard, name, month, amounts: {} }
     entries.set(key, entry)
-    if (name !== entry.name) throw new Error('同证件姓名冲突')
+    if (!isSameName(name, entry.name)) throw new Error('同证件姓名冲突')
     if (kind === 'medical') {
       if (!medicalMode || (entry.medicalMode ?? medicalMode) !== medicalMode)
         throw new Error('医疗5元含义未明确或冲突')

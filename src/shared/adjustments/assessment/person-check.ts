@@ -1,5 +1,6 @@
 /** Whether what the files state for one person and month is complete and fits who they are. */
 
+import { isSameName } from '../../identity.ts'
 import { roundCentsHalfAway } from '../../money.ts'
 import { type AssessedEntry, assessedValues, pensionKindOf } from './source-rows.ts'
 import type { AssessmentContext, Employment, InsuranceKind } from './types.ts'
@@ -56,7 +57,7 @@ function doubtAboutPerson(name: string, evidence: Evidence, hasTemporaryStaff: b
   const isEmployee = hasAmountOf('pension-employee', evidence)
   if (regular.length && temporary.length) return '同时命中正式与临时工资名册，身份冲突'
   if (!regular.length && !temporary.length) return '未命中实际工资名册，人员身份待核查'
-  if ([...regular, ...temporary].some((person) => person.name.trim() !== name))
+  if ([...regular, ...temporary].some((person) => !isSameName(person.name, name)))
     return '证件与工资名册姓名不一致'
   if (isEstablished && isEmployee) return '同人命中两类养老，人员身份冲突'
   if (regular.length)

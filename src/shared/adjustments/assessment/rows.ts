@@ -1,6 +1,6 @@
 /** The assessed amounts against the salary: this month's four deductions, and the history. */
 
-import { normalizeIdCardKey } from '../../identity.ts'
+import { isSameName, normalizeIdCardKey } from '../../identity.ts'
 import { distinct } from '../../lists.ts'
 import { roundCentsHalfAway } from '../../money.ts'
 import type { DataSourceMode } from '../../payroll/month/input.ts'
@@ -164,7 +164,7 @@ function assessPerson(person: Person, input: AssessmentInput, outcome: Outcome) 
   }
   if (!salaryRows.length)
     outcome.normalBlockers.push(`${name} 不在当前正式工资中，不能自动判为临时人员或安排正式补发`)
-  if (salaryRows.some((row) => toTrimmedText(row.姓名) !== name)) {
+  if (salaryRows.some((row) => !isSameName(row.姓名, name))) {
     for (const blockers of [outcome.normalBlockers, outcome.historyBlockers])
       blockers.push(`${name} 证件与当前工资姓名不一致`)
     return

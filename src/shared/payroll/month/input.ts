@@ -14,6 +14,8 @@ export interface MonthlyPayrollInput {
   salaryWorkbookPath?: string
   socialSecurityWorkbookPath?: string
   taxWorkbookPath?: string
+  /** The other tax files at hand: none may hold tax that the one in use lacks. */
+  furtherTaxWorkbookPaths?: string[]
   processScope?: 'salary' | 'salary-social'
   confirmWriteBack?: boolean
   confirmIdentityFallback?: boolean

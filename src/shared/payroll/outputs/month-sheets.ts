@@ -40,18 +40,21 @@ export function buildMonthlyPayrollSheets(
   ].filter((sheet) => sheet !== false)
 }
 
-/** The workbook's back pay, and the tax of the people in it, under the numbers of 在职工资. */
+/** The workbook's back pay, and the tax of the people in it, under the numbers and names of 在职工资. */
 export function buildWorkbookBackpayRows(
   { activePeople }: Pick<ParsedSalaryWorkbook, 'activePeople'>,
   tax: Pick<ParsedTaxFile, 'rows'> | undefined,
   { year, month }: Period,
   resolveIdCard: (idCard: string) => string,
+  tablePeople: readonly { idCard: string; name: string }[],
 ): ReportRow[] {
+  const storedNames = new Map(tablePeople.map(({ idCard, name }) => [idCard, name]))
   const keyOf = ({ idCard }: { idCard: string }) => normalizeIdCardKey(resolveIdCard(idCard))
   const rows = new Map<string, ReportRow>()
   const rowOf = (person: { idCard: string; name: string }) => {
     const idCard = keyOf(person)
-    const row = rows.get(idCard) ?? newBackpayRow(idCard, person.name, year, month)
+    const row =
+      rows.get(idCard) ?? newBackpayRow(idCard, storedNames.get(idCard) || person.name, year, month)
     rows.set(idCard, row)
     return row
   }

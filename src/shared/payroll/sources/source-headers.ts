@@ -28,6 +28,7 @@ export const DECLARATION_PERIOD_HEADERS: PeriodHeaders = {
 }
 
 export const TAX_PERSON_HEADERS = ['姓名', '证件号码']
+export const TAX_ITEM_HEADERS = ['所得项目', '所得项目名称']
 export const TAX_AMOUNT_HEADERS = ['应补（退）税额', '本期应补（退）税额']
 export const TAX_PERIOD_HEADERS: PeriodHeaders = {
   start: ['税款所属期起', '税款所属期开始', '税款所属期起始', '所得期间起'],

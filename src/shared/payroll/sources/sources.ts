@@ -1,6 +1,7 @@
 /** What the three files of a month hold, and the versions in which they are kept. */
 
 import { roundMoney } from '../../money.ts'
+import type { FurtherTaxList } from './tax-lines.ts'
 
 /** The sheet of the salary workbook that holds those in service. */
 export const ACTIVE_SHEET_NAME = '公办在职'
@@ -46,7 +47,12 @@ export interface SchoolHireSplit {
 
 export interface ParsedTaxFile {
   totalTax: number
+  /** One for each person, unless a line stands twice. */
   rows: TaxFileRow[]
+  /** The kinds of income that the list names. */
+  incomeItems: string[]
+  /** On the file's other sheets. */
+  furtherLists: FurtherTaxList[]
   missingIdCards: TaxFileRow[]
   invalidPeriodRows: TaxFileRow[]
   periods: SourcePeriodRange[]

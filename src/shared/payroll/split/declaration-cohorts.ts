@@ -19,6 +19,8 @@ export interface CohortInput {
   temporaryHeadcount: AmountsByKind
   activePersonal: AmountsByKind
   activeHeadcount?: AmountsByKind
+  /** So many of the regular staff may be missing from a kind's declared headcount. */
+  partlyInsuredCount?: number
   /** The salary table has one field for both medical kinds. */
   activeMedicalPersonalMerged?: number
 }
@@ -100,6 +102,9 @@ function allocateKind(kind: InsuranceKindSpec, input: CohortInput): CohortItem {
     (kind.scope === 'temporary-only' ? 0 : (activeHeadcount ?? 0)) +
     (kind.scope === 'active-only' ? 0 : temporaryHeadcount)
 
+  const missing = expectedHeadcount - (declared?.headcount ?? 0)
+  const mayBeMissing = kind.scope === 'temporary-only' ? 0 : (input.partlyInsuredCount ?? 0)
+
   const item: CohortItem = {
     item: kind.key,
     label: kind.label,
@@ -107,7 +112,7 @@ function allocateKind(kind: InsuranceKindSpec, input: CohortInput): CohortItem {
     temporaryHeadcount,
     activeHeadcount,
     headcountConflict: declared?.headcountConflict,
-    headcountMatched: input.activeHeadcount && declared && expectedHeadcount === declared.headcount,
+    headcountMatched: input.activeHeadcount && declared && missing >= 0 && missing <= mayBeMissing,
   }
   for (const side of kind.sides)
     item[side] = {

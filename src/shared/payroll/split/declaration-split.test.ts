@@ -12,6 +12,7 @@ type Declared = Partial<SocialDeclarationRow>
 /** Two regular people. */
 const BASIS = {
   headcount: 2,
+  partlyInsuredCount: 0,
   idCards: [ID_CARDS.甲, ID_CARDS.乙],
   personal: { 'pension-institution': 800, annuity: 400, unemployment: 30 },
   medicalPersonalMerged: 210,
@@ -56,7 +57,11 @@ function schoolRow(changes: object = {}) {
 }
 
 /** A change of null takes the item's row out; an unknown item adds a row. */
-function split(schoolRows: TemporaryPayrollRow[], changes: Record<string, Declared | null> = {}) {
+function split(
+  schoolRows: TemporaryPayrollRow[],
+  changes: Record<string, Declared | null> = {},
+  partlyInsuredCount = 0,
+) {
   const rows = Object.keys({ ...ITEMS, ...changes }).flatMap((itemName, index) => {
     const [regular, ofSchool] = ITEMS[itemName] ?? [0, null]
     const school = schoolRows.length ? ofSchool : null
@@ -67,7 +72,8 @@ function split(schoolRows: TemporaryPayrollRow[], changes: Record<string, Declar
     const row = { rowIndex: index + 2, unitCode: '', projectName: '', itemName, headcount, amount }
     return { ...row, ...month, ...changes[itemName] } as SocialDeclarationRow
   })
-  return buildSocialDeclarationSplit(rows, '2025-03', BASIS, schoolRows, 7)
+  const basis = { ...BASIS, partlyInsuredCount }
+  return buildSocialDeclarationSplit(rows, '2025-03', basis, schoolRows, 7)
 }
 
 test('months are read from six digits, written dates and date serials', () =>
@@ -141,6 +147,16 @@ test('what the school-hired staff pay is taken off every declared amount', () =>
   assert.deepEqual(partsOf('职工基本医疗保险（个人）'), [200, 60])
   assert.deepEqual(partsOf('企业职工基本养老保险（单位）'), [0, 480])
   assert.deepEqual(partsOf('工伤保险（单位）'), [20, 6])
+})
+
+test('who lacks a contribution that colleagues pay may be declared or not', () => {
+  const oneLess = (headcount: number) => ({ 工伤保险: { headcount } })
+  assert.equal(split([], oneLess(1), 1).byItem.工伤保险, 20)
+  assert.ok(split([schoolRow()], oneLess(2), 1).schoolHire)
+  assert.ok(split([schoolRow()], oneLess(3), 1).schoolHire)
+  assert.throws(() => split([], oneLess(1)), /工伤保险申报1人，在职名册2人，差-1人/)
+  assert.throws(() => split([], oneLess(3), 1), /工伤保险申报3人/)
+  assert.throws(() => split([schoolRow()], oneLess(1), 1), /工伤保险人数不符/)
 })
 
 test('with school-hired staff every problem is listed', () => {

@@ -116,7 +116,7 @@ function findActiveOnlyProblemOfKind(declared: SocialItemAggregate, basis: Perso
   if (item === 'pension-enterprise')
     return '企业职工养老含校聘部分，但未启用校聘人员或缺少本期拆分依据'
   if (headcountConflict) return describeHeadcountConflict(label, headcountConflict)
-  if (headcount !== basis.headcount)
+  if (headcount > basis.headcount || headcount < basis.headcount - basis.partlyInsuredCount)
     return `${label}申报${headcount}人，在职名册${basis.headcount}人，差${headcount - basis.headcount}人`
   const active = basis.personal[item]
   if (personal && !MEDICAL_KINDS.includes(item) && differ(personal, active ?? 0))
@@ -143,6 +143,7 @@ function allocateWithSchoolHire(
         scope === 'temporary-only' ? 0 : basis.headcount,
       ]),
     ),
+    partlyInsuredCount: basis.partlyInsuredCount,
     activeMedicalPersonalMerged: basis.medicalPersonalMerged,
   })
   stopAt([

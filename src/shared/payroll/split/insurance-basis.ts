@@ -2,7 +2,7 @@
 
 import { normalizeIdCardKey } from '../../identity.ts'
 import { distinct } from '../../lists.ts'
-import { sumMoney } from '../../money.ts'
+import { parseNumberLoose, sumMoney } from '../../money.ts'
 import type { AmountsByKind } from '../../temp-payroll/insurance-kinds.ts'
 import { toTrimmedText } from '../../text.ts'
 import type { HistorySalaryRecord } from '../history/history.ts'
@@ -13,6 +13,11 @@ import { idCardBatchKey, sumOfPeople } from '../tables/salary-people.ts'
 
 export interface PersonalInsuranceBasis {
   headcount: number
+  /**
+   * Of them, those who lack a contribution that their colleagues pay: newcomers, or people whom
+   * another employer insures. They may be declared or not.
+   */
+  partlyInsuredCount: number
   idCards: string[]
   /** Pension, annuity and unemployment. */
   personal: AmountsByKind
@@ -38,15 +43,8 @@ export interface BasisPerson {
   values: Record<string, unknown>
 }
 
-const HISTORY_BASIS_SUM_FIELDS = [
-  '养老保险缴费',
-  '职业年金缴费',
-  '医疗保险',
-  '失业保险',
-  '公积金',
-  '补扣工资',
-  '当月个人所得税',
-]
+const OWN_CONTRIBUTIONS = ['养老保险缴费', '职业年金缴费', '医疗保险', '失业保险']
+const HISTORY_BASIS_SUM_FIELDS = [...OWN_CONTRIBUTIONS, '公积金', '补扣工资', '当月个人所得税']
 
 export function buildInsuranceBasis(
   people: readonly BasisPerson[],
@@ -56,6 +54,7 @@ export function buildInsuranceBasis(
   return {
     source,
     headcount: people.length,
+    partlyInsuredCount: countPartlyInsured(people),
     personal: {
       'pension-institution': sumOfPeople(people, '养老保险缴费'),
       annuity: sumOfPeople(people, '职业年金缴费'),
@@ -74,6 +73,7 @@ export function insuranceBasisOfWorkbook(salary: ParsedSalaryWorkbook): Personal
   const idCards = distinct(activePeople.map(({ idCard }) => idCard).filter(Boolean))
   return {
     headcount: idCards.length,
+    partlyInsuredCount: countPartlyInsured(activePeople),
     idCards,
     personal: {
       'pension-institution': active.养老保险,
@@ -82,6 +82,13 @@ export function insuranceBasisOfWorkbook(salary: ParsedSalaryWorkbook): Personal
     },
     medicalPersonalMerged: active.医保大病统筹,
   }
+}
+
+function countPartlyInsured(people: readonly Pick<BasisPerson, 'values'>[]): number {
+  const pays = (field: string) => (person: Pick<BasisPerson, 'values'>) =>
+    parseNumberLoose(person.values[field]) !== 0
+  const usual = OWN_CONTRIBUTIONS.filter((field) => people.some(pays(field)))
+  return people.filter((person) => !usual.every((field) => pays(field)(person))).length
 }
 
 /** One entry for each person, from the last record of each of the person's batches. */

@@ -1,7 +1,6 @@
 /** Finds a workbook's person in a salary table: by number, by confirmed alias, or else by name. */
 
-import { normalizeIdCardKey } from '../../identity.ts'
-import { withoutBlanks } from '../../text.ts'
+import { normalizeIdCardKey, normalizeNameKey } from '../../identity.ts'
 import type { IdentityReview } from '../write-back/write-back.ts'
 import type { PeopleIndex } from './salary-people.ts'
 
@@ -63,7 +62,7 @@ export function resolvePersonByIdentity<Person extends Named>(
   )
   if (person) return { person }
 
-  const name = withoutBlanks(source.name)
+  const name = normalizeNameKey(source.name)
   const namesakes = name ? people.byName.get(name) : undefined
   if (!namesakes) return {}
   const review = { worksheetName, sourceName: source.name, sourceIdCard }

@@ -1,8 +1,8 @@
 /** Which rows of a salary table count, and which of them carries a person. */
 
-import { normalizeIdCardKey } from '../../identity.ts'
+import { normalizeIdCardKey, normalizeNameKey } from '../../identity.ts'
 import { parseNumberLoose, parseNumberOrKeepText, roundMoney, sumMoney } from '../../money.ts'
-import { toTrimmedText, withoutBlanks } from '../../text.ts'
+import { toTrimmedText } from '../../text.ts'
 import {
   type WorksheetDefinition,
   type WorksheetField,
@@ -104,7 +104,7 @@ export function indexPeopleByName<Person extends { idCard: string; name: string 
 ): PeopleIndex<Person> {
   return {
     byIdCard: new Map(people.map((person) => [person.idCard, person])),
-    byName: Map.groupBy(people, ({ name }) => withoutBlanks(name)),
+    byName: Map.groupBy(people, ({ name }) => normalizeNameKey(name)),
   }
 }
 

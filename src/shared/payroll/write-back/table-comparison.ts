@@ -1,5 +1,6 @@
 /** What still differs between a sheet of the salary workbook and its salary table. */
 
+import { isSameName } from '../../identity.ts'
 import { formatMoneyZh, parseNumberLoose, roundMoney } from '../../money.ts'
 import type { SalaryWorkbookPerson } from '../sources/sources.ts'
 import {
@@ -143,9 +144,11 @@ function diffMappedFields(
     )
     if (theirs === undefined || ours === undefined || (field === '交通费' && ours === 0)) return []
     const isSame =
-      typeof theirs === 'number' || typeof ours === 'number'
-        ? roundMoney(parseNumberLoose(theirs) - parseNumberLoose(ours)) === 0
-        : theirs.trim() === ours.trim()
+      field === '姓名'
+        ? isSameName(theirs, ours)
+        : typeof theirs === 'number' || typeof ours === 'number'
+          ? roundMoney(parseNumberLoose(theirs) - parseNumberLoose(ours)) === 0
+          : theirs.trim() === ours.trim()
     return isSame
       ? []
       : `${field} 工资表=${formatDiffValue(theirs)} / 系统=${formatDiffValue(ours)}`

@@ -63,6 +63,15 @@ test("a new amount goes into the batch that carries the field for the person's c
   ])
 })
 
+test('a name that is only written in another way is no difference, another name is', () => {
+  const changesOf = (name: string) => {
+    const person = { ...workbookPerson('甲', {}), name }
+    const active = activeOf(rowOf('甲', '001', { 姓名: '买买提·艾力' }))
+    return compareSalaryRows('公办在职', [person], active, ['姓名']).changed
+  }
+  assert.deepEqual(['买买提 • 艾力', '买买提·艾丽'].map(changesOf), [0, 1])
+})
+
 test('names that differ only in blanks block a match by name, even a confirmed one', () => {
   const active = activeOf(
     rowOf('甲', '001', { 姓名: '张 三' }),

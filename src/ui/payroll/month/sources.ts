@@ -8,7 +8,9 @@ import type {
   SourceVersionKind,
 } from '../../../shared/payroll/sources/sources.ts'
 
-export type ResolvedSources = Record<SourceVersionKind, { path?: string; name?: string }>
+export type ResolvedSources = Record<SourceVersionKind, { path?: string; name?: string }> & {
+  furtherTaxPaths: string[]
+}
 
 /**
  * The file in the import folder, else the month's current version. That one also counts when the
@@ -34,6 +36,10 @@ export function resolveSources(
       detected.socialSecurityWorkbookName,
     ),
     tax: resolve('tax', detected.taxWorkbookPath, detected.taxWorkbookName),
+    // Either in use itself, or set aside.
+    furtherTaxPaths: (detected.taxWorkbookPaths ?? []).filter(
+      (path) => path !== detected.taxWorkbookPath,
+    ),
   }
 }
 

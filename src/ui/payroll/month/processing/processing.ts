@@ -156,6 +156,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
         salaryWorkbookPath: dataSourceMode === 'salary-workbook' ? sources.salary.path : undefined,
         socialSecurityWorkbookPath: sources.social.path,
         taxWorkbookPath: sources.tax.path,
+        furtherTaxWorkbookPaths: sources.furtherTaxPaths,
         ...period,
         processScope: sources.social.path ? 'salary-social' : 'salary',
         dataSourceMode,
