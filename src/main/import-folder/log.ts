@@ -1,4 +1,5 @@
 import type { ImportWatcherLogEntry } from '../../shared/import-folder/import-watcher.ts'
+import { parseJsonList } from '../../shared/json.ts'
 import { now } from '../app/clock.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
 
@@ -21,10 +22,11 @@ export async function listImportLogs(): Promise<ImportWatcherLogEntry[]> {
     ok: number
     imported_rows: number
     message: string | null
+    warnings: string | null
     batch_id: number | null
     created_at: string | null
   }>(`
-    SELECT file_name, worksheet_name, ok, imported_rows, message, batch_id, created_at
+    SELECT file_name, worksheet_name, ok, imported_rows, message, warnings, batch_id, created_at
     FROM import_logs
     ORDER BY id DESC
     LIMIT ${SHOWN}`)
@@ -35,6 +37,7 @@ export async function listImportLogs(): Promise<ImportWatcherLogEntry[]> {
     ok: row.ok === 1,
     importedRows: row.imported_rows,
     message: row.message ?? '',
+    ...(row.warnings && { warnings: parseJsonList(row.warnings).map(String) }),
     ...(row.batch_id && { batchId: row.batch_id }),
     createdAt: row.created_at ?? '',
   }))

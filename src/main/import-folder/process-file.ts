@@ -118,10 +118,11 @@ async function importDetected(
   // The register's child rows follow in a second transaction. Cut off between the two, it must come
   // in again, which doubles nothing: all its rows are found by identity number.
   const isStaffRegister = worksheet.worksheetId === 'local-hr-detail'
-  const { id, rowCount, message } = await importWorksheetQueued(filePath, worksheet.worksheetId, {
+  const result = await importWorksheetQueued(filePath, worksheet.worksheetId, {
     integratedAutoConfirm: isSalaryWorksheetName(worksheet.name),
     waitingFile: isStaffRegister ? undefined : receipt,
   })
+  const { id, rowCount, message, warnings } = result
   if (isStaffRegister) await keepReceipt(id, receipt)
   remember({
     fileName: path.basename(filePath),
@@ -129,6 +130,7 @@ async function importDetected(
     ok: true,
     importedRows: rowCount,
     message,
+    warnings,
     batchId: id,
   })
 }

@@ -10,6 +10,8 @@ export interface ImportWatcherLogEntry {
   isWaiting?: true
   importedRows: number
   message: string
+  /** The people to look at after an import, the gravest first. */
+  warnings?: readonly string[]
   batchId?: number
   createdAt: string
 }

@@ -21,6 +21,8 @@ export interface ImportBatchResult {
   updatedRows: number
   unchangedRows: number
   message: string
+  /** The people to look at, the gravest first; the message has them too. */
+  warnings?: readonly string[]
   createdAt: string
   /** The batches of those rows of the same file that went into other worksheets. */
   routedBatches?: ImportBatchResult[]

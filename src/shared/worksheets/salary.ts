@@ -38,6 +38,21 @@ export const ACTIVE_SALARY_EXPENSE_COLUMNS = ['支出一', '支出二', '支出�
 
 export const RETIRED_SALARY_EARNING_COLUMNS = ['住房补贴', '补发工资', '其他一'] as const
 
+/** What 备注一 says of an allowance that a retiree draws beside the housing subsidy. */
+export const RETIREE_ALLOWANCE_REMARKS = [
+  '车补',
+  '取暖补助',
+  '出勤补助',
+  '山区补助',
+  '地区差别补助',
+  '乡镇补贴',
+  '高龄护工费',
+  '教龄津贴（事业）',
+  '特级教师津贴（事业）',
+  '回民补贴',
+  '清真食品补贴',
+]
+
 /** What the totals of a salary row are made of. */
 export const SUMMED_SALARY_FIELDS: ReadonlySet<string> = new Set([
   ...ACTIVE_SALARY_EARNING_COLUMNS,

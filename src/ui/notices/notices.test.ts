@@ -61,10 +61,13 @@ test('a file that no worksheet takes is explained in Chinese in its detail', () 
   )
 })
 
+const named: ImportNotice = { ...imported, warnings: ['请核对是否重复：张三', '没有改动：李四'] }
+
 const toasts: [notice: ImportNotice, kind: string, text: string][] = [
   [imported, 'success', '导入成功：a.xlsx，12 行'],
   [{ ...imported, importedRows: 0 }, 'info', 'a.xlsx：已处理，但没有导入新的数据行'],
   [{ ...imported, importedRows: 0, message: '数据相同' }, 'info', 'a.xlsx：数据相同'],
+  [named, 'warning', '已导入 12 行，请核对：a.xlsx\n请核对是否重复：张三\n没有改动：李四'],
   [failed, 'error', '导入失败：a.xlsx：没有找到表头'],
   [
     { ...failed, isWaiting: true, message: '正在月结' },

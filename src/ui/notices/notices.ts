@@ -36,12 +36,15 @@ function isRepeated(log: ImportNotice, next: ImportNotice | undefined): boolean 
   return next.fileName === log.fileName && next.message === log.message
 }
 
-/** Failures first, each part in the order given. */
+/** A failure, or an import that leaves somebody's pay to be looked at. */
+export function needsAttention({ ok, warnings }: ImportNotice): boolean {
+  return !ok || Boolean(warnings?.length)
+}
+
+/** What needs attention first, each part in the order given. */
 export function listedNotices(notices: readonly ImportNotice[]): ImportNotice[] {
-  return [...notices.filter(({ ok }) => !ok), ...notices.filter(({ ok }) => ok)].slice(
-    0,
-    LISTED_NOTICES,
-  )
+  const others = notices.filter((notice) => !needsAttention(notice))
+  return [...notices.filter(needsAttention), ...others].slice(0, LISTED_NOTICES)
 }
 
 export function noticeTitle(notice: ImportNotice): string {
@@ -49,8 +52,8 @@ export function noticeTitle(notice: ImportNotice): string {
   return `${worksheetName ?? (ok ? '已处理' : troubleOf(notice))} · ${fileName}`
 }
 
-export function noticeText({ importedRows, message, ok }: ImportNotice): string {
-  return message || (ok ? `导入 ${importedRows} 行` : '导入失败')
+export function noticeText({ importedRows, message, ok, warnings }: ImportNotice): string {
+  return warnings?.join('；') || message || (ok ? `导入 ${importedRows} 行` : '导入失败')
 }
 
 /** For the button, which has little room. */
@@ -59,7 +62,13 @@ export function noticeSummary({ importedRows }: ImportNotice): string {
 }
 
 export function noticeDetail(notice: ImportNotice) {
-  const { fileName, isWaiting, message, worksheetName } = notice
+  const { fileName, isWaiting, message, warnings, worksheetName } = notice
+  if (warnings?.length)
+    return {
+      kind: 'warning',
+      title: `已导入，请核对：${fileName}`,
+      text: warnings.join('\n\n'),
+    } as const
   if (worksheetName !== WORKFLOW_NOTICE)
     return {
       kind: isWaiting ? 'warning' : 'error',
@@ -81,13 +90,17 @@ interface Toast {
 }
 
 export function importToast(notice: ImportNotice): Toast {
-  const { fileName, importedRows, isWaiting, message, ok } = notice
+  const { fileName, importedRows, isWaiting, message, ok, warnings } = notice
   if (!ok)
     return {
       kind: isWaiting ? 'warning' : 'error',
       text: `${troubleOf(notice)}：${fileName}：${explainUnplacedFile(message)}`,
       shownMs: 7000,
     }
+  if (warnings?.length) {
+    const text = [`已导入 ${importedRows} 行，请核对：${fileName}`, ...warnings].join('\n')
+    return { kind: 'warning', text, shownMs: 15_000 }
+  }
   if (importedRows > 0)
     return { kind: 'success', text: `导入成功：${fileName}，${importedRows} 行`, shownMs: 3500 }
   const outcome = message || '已处理，但没有导入新的数据行'

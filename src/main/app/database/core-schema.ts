@@ -16,7 +16,10 @@ export function bootstrapCoreSchema(db: Connection) {
     { name: 'action', definition: `TEXT NOT NULL DEFAULT 'insert'` },
     { name: 'previous_values', definition: 'TEXT' },
   ])
-  addMissingColumns(db, 'import_logs', [{ name: 'batch_id', definition: 'INTEGER' }])
+  addMissingColumns(db, 'import_logs', [
+    { name: 'batch_id', definition: 'INTEGER' },
+    { name: 'warnings', definition: 'TEXT' },
+  ])
   addMissingColumns(db, 'file_operation_logs', [{ name: 'target_path', definition: 'TEXT' }])
   runInTransaction(db, upgradePayrollRuns)
   addMissingColumns(db, 'monthly_payroll_source_versions', [
@@ -244,6 +247,7 @@ const CORE_TABLES = `
     ok INTEGER NOT NULL,
     imported_rows INTEGER NOT NULL DEFAULT 0,
     message TEXT,
+    warnings TEXT,
     batch_id INTEGER,
     created_at TEXT DEFAULT CURRENT_TIMESTAMP
   );

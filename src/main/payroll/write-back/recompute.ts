@@ -9,6 +9,7 @@ import {
   computeActiveUpdates,
   type SalaryRowUpdate,
   totalsCalculator,
+  updateOf,
 } from '../../../shared/payroll/write-back/write-back-updates.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, runInTransaction, updateRow } from '../../app/database/index.ts'
@@ -49,7 +50,7 @@ export function recomputeOtherSalaryTotals(
   const updates = groupCurrentRowsByPerson(table.rows)
     .flatMap(({ rows }) => rows)
     .filter(({ id }) => onlyRowIds?.includes(id) ?? true)
-    .map((before) => ({ worksheetName, before, values: totalsOf(before) }))
+    .flatMap((before) => updateOf(worksheetName, before, totalsOf(before)))
   runInTransaction(db, () => writeSalaryRowUpdates(db, updates))
   return salaryTableActualPayTotal(worksheetName)
 }

@@ -79,6 +79,8 @@ export function logImport(
     worksheetName?: string
     importedRows?: number
     message: string
+    /** Stand in the message too; the pages show them as such. */
+    warnings?: readonly string[]
     batchId?: number
   },
 ) {
@@ -88,6 +90,7 @@ export function logImport(
     ok: entry.batchId !== undefined,
     imported_rows: entry.importedRows ?? 0,
     message: entry.message,
+    warnings: entry.warnings?.length ? JSON.stringify(entry.warnings) : null,
     batch_id: entry.batchId,
     created_at: now().toISOString(),
   })

@@ -19,10 +19,11 @@ import {
 import { refreshPersonnelStatusesIn } from '../identity/index.ts'
 import { outdateRunsForPeriods, SALARY_IMPORTED_REASON } from '../salary/index.ts'
 import { logFailedImport, markWaitingFile, recordFailedBatch } from './batches.ts'
+import { describePeopleToCheck } from './people-to-check.ts'
 import { checkIntegratedImportPeriod } from './period-guard.ts'
 import { enqueueSerialBusinessTask } from './queue.ts'
 import { assertRetirementDirection } from './retirement-guard.ts'
-import { findRowRoutingRule, type RowRoutingRule, routeRowToWorksheet } from './routing.ts'
+import { findRowRoutingRule, type RowRouter, type RowRoutingRule, routeByRule } from './routing.ts'
 import { readWorksheetRowsFromWorkbookFile } from './rows.ts'
 import { importStaffRegisterChildRecords } from './steps/staff-register-children.ts'
 import type { FileRow } from './values.ts'
@@ -82,9 +83,11 @@ async function importRowsIntoWorksheet(
   try {
     return await transact((db) => {
       const { batches, period } = prepareBatches(db, fileName, worksheet, rows, options)
+      const main = mainOf(batches, (batch) => batch.worksheet.name === worksheet.name)
+      const warnings = describePeopleToCheck(db, batches)
       const results = batches.map((batch) => {
         written = batch
-        return writeBatch(db, batch)
+        return writeBatch(db, batch, batch === main ? warnings : [])
       })
       if (period) outdateRunsForPeriods(db, [period], { reason: SALARY_IMPORTED_REASON })
       refreshPersonnelStatusesIn(db)
@@ -110,7 +113,7 @@ function prepareBatches(
   options: ImportOptions,
 ): { batches: PreparedBatch[]; period?: Period } {
   const routing = findRowRoutingRule(worksheet.name)
-  const targetOf = (row: FileRow) => (routing ? routeRowToWorksheet(row, routing) : worksheet.name)
+  const targetOf = routing ? routeByRule(db, routing) : () => worksheet.name
   let { confirmUpdates } = options
   let period: Period | undefined
   if (isSalaryWorksheetName(worksheet.name)) {
@@ -120,29 +123,32 @@ function prepareBatches(
     }
     assertRetirementDirection(db, rows, targetOf)
   }
-  const groups = routing ? groupRows(rows, routing) : [{ worksheet, rows }]
+  const groups = routing ? groupRows(rows, routing, targetOf) : [{ worksheet, rows }]
   const batches = groups.map((group) =>
     prepareBatch(db, fileName, group.worksheet, group.rows, { confirmUpdates }),
   )
   return { batches, period }
 }
 
-function groupRows(rows: readonly FileRow[], routing: RowRoutingRule) {
-  const groups = [...Map.groupBy(rows, (row) => routeRowToWorksheet(row, routing))].flatMap(
-    ([target, groupRows]) => {
-      const worksheet = target === undefined ? undefined : findWorksheetByName(target)
-      return worksheet ? { worksheet, rows: groupRows } : []
-    },
-  )
+function groupRows(rows: readonly FileRow[], routing: RowRoutingRule, targetOf: RowRouter) {
+  const groups = [...Map.groupBy(rows, targetOf)].flatMap(([target, groupRows]) => {
+    const worksheet = target === undefined ? undefined : findWorksheetByName(target)
+    return worksheet ? { worksheet, rows: groupRows } : []
+  })
   if (!groups.length) throw new Error(`分流后没有可导入的行（依据字段：${routing.field}）`)
   return groups
+}
+
+/** The part of the file's own worksheet, else the first. */
+function mainOf<Part>(parts: readonly Part[], isOwn: (part: Part) => boolean): Part {
+  return parts.find(isOwn) ?? parts[0]
 }
 
 function combineResults(
   results: readonly ImportBatchResult[],
   worksheet: WorksheetDefinition,
 ): ImportBatchResult {
-  const main = results.find(({ worksheetName }) => worksheetName === worksheet.name) ?? results[0]
+  const main = mainOf(results, ({ worksheetName }) => worksheetName === worksheet.name)
   const routedBatches = results.filter((result) => result !== main)
   const others = routedBatches.map(
     ({ worksheetName, rowCount, id }) => `${worksheetName} ${rowCount} 行（批次 #${id}）`,

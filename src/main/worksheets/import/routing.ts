@@ -1,4 +1,9 @@
-import { toTrimmedText } from '../../../shared/text.ts'
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
+import { RETIREE_ALLOWANCE_REMARKS } from '../../../shared/worksheets/salary.ts'
+import type { Connection, Row } from '../../app/database/index.ts'
+import { getWorksheetByName } from '../definitions/index.ts'
+import { readWorksheetIdentityRows } from '../identity/index.ts'
 import { cellUnder } from './rows.ts'
 import type { FileRow } from './values.ts'
 
@@ -8,6 +13,8 @@ export interface RowRoutingRule {
   field: string
   rules: readonly { match: 'empty' | 'non-empty'; target: string }[]
 }
+
+export type RowRouter = (row: FileRow) => string | undefined
 
 const ROW_ROUTING_RULES: readonly RowRoutingRule[] = [
   {
@@ -20,11 +27,54 @@ const ROW_ROUTING_RULES: readonly RowRoutingRule[] = [
   },
 ]
 
+const ALLOWANCE_REMARKS = new Set(RETIREE_ALLOWANCE_REMARKS.map(normalizeHeaderText))
+
 export function findRowRoutingRule(worksheetName: string): RowRoutingRule | undefined {
   return ROW_ROUTING_RULES.find((rule) => rule.worksheetName === worksheetName)
 }
 
-export function routeRowToWorksheet(row: FileRow, routing: RowRoutingRule): string | undefined {
-  const match = toTrimmedText(cellUnder(row, routing.field)) === '' ? 'empty' : 'non-empty'
-  return routing.rules.find((rule) => rule.match === match)?.target
+/** Known people stay where they are, whether their allowance comes or goes. */
+export function routeByRule(db: Connection, routing: RowRoutingRule): RowRouter {
+  const placeOf = retireePlaces(db)
+  return (row) => {
+    const remark = toTrimmedText(cellUnder(row, routing.field))
+    const match = remark === '' ? 'empty' : 'non-empty'
+    return placeOf(row, remark) ?? routing.rules.find((rule) => rule.match === match)?.target
+  }
+}
+
+/**
+ * A remark such as 取暖补助 names an allowance and makes no survivor: a retiree whom it moved
+ * between the worksheets would be paid in both. Whoever is still active goes to 退休工资, where the
+ * import is refused.
+ */
+function retireePlaces(db: Connection) {
+  const idCardsIn = (worksheetName: string) =>
+    new Set(
+      readWorksheetIdentityRows(db, getWorksheetByName(worksheetName)).map(({ idCard }) => idCard),
+    )
+  const [active, retired] = [idCardsIn('在职工资'), idCardsIn('退休工资')]
+  const placedByAllowance = new Set(
+    db
+      .all('SELECT 证件号码, 工资类别名称, 备注一 FROM 其他工资')
+      .filter((row) => isRetiree(row) && namesAllowance(row.备注一))
+      .map((row) => normalizeIdCardKey(row.证件号码)),
+  )
+  return (row: FileRow, remark: string) => {
+    const idCard = normalizeIdCardKey(cellUnder(row, '证件号码'))
+    const isDecidedByRule = remark !== '' && !namesAllowance(remark)
+    if (!idCard || isDecidedByRule || !isRetiree({ 工资类别名称: cellUnder(row, '工资类别名称') }))
+      return undefined
+    if (active.has(idCard)) return '退休工资'
+    if (placedByAllowance.has(idCard)) return '其他工资'
+    return retired.has(idCard) ? '退休工资' : undefined
+  }
+}
+
+function isRetiree({ 工资类别名称: category }: Row): boolean {
+  return /退休|离休/.test(toTrimmedText(category))
+}
+
+function namesAllowance(remark: unknown): boolean {
+  return ALLOWANCE_REMARKS.has(normalizeHeaderText(toTrimmedText(remark)))
 }

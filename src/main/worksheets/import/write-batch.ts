@@ -2,9 +2,11 @@ import { distinct } from '../../../shared/lists.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type {
   ImportBatchResult,
+  ImportCellChange,
   ImportDiffSummary,
   ImportOptions,
 } from '../../../shared/worksheets/import.ts'
+import { isSalaryAmountField } from '../../../shared/worksheets/salary.ts'
 import {
   describeAppendOnlyImport,
   salaryTableImportMode,
@@ -15,6 +17,7 @@ import { type Connection, countRows, quoteIdentifier, updateRow } from '../../ap
 import { tableNameOf } from '../definitions/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
 import { incrementTownshipAllowanceForImportBatch } from '../township/index.ts'
+import { listRowsAwaitingAmounts } from '../transfer/index.ts'
 import { finishBatch, logImport, recordImportedRow, startBatch } from './batches.ts'
 import { type MappedRows, mapImportRows } from './map-rows.ts'
 import { type ImportRowPlan, planImportRows, summarizeImportPlan } from './plan.ts'
@@ -29,8 +32,8 @@ export interface PreparedBatch {
   summary: ImportDiffSummary
   totals: MappedRows['totals']
   gradeResume?: GradeResumePrefillResult
-  /** Rows of people whom a filled salary worksheet has already; absent when it was empty. */
-  skippedRows?: number
+  /** The people whom a filled salary worksheet has already; absent when it was empty. */
+  skippedPlans?: ImportRowPlan[]
 }
 
 type TownshipCounts = ReturnType<typeof incrementTownshipAllowanceForImportBatch>
@@ -49,10 +52,12 @@ export function prepareBatch(
   const allPlans = planImportRows(db, worksheet, rows, key)
   const isAppendOnly =
     salaryTableImportMode(worksheet.name, countRows(db, worksheet.name)) === 'append-only'
-  const plans = isAppendOnly ? allPlans.filter(({ action }) => action === 'insert') : allPlans
+  const { plans, skippedPlans } = isAppendOnly
+    ? planForFilledTable(db, worksheet, allPlans)
+    : { plans: allPlans }
   const summary = summarizeImportPlan(plans, key)
   if (summary.missingKeyRows) throw new Error(describeMissingKeys(worksheet.name, summary, plans))
-  if (summary.requiresConfirmation && !confirmUpdates)
+  if (summary.requiresConfirmation && !confirmUpdates && !isAppendOnly)
     throw new Error(describeUnconfirmedUpdates(worksheet.name, summary))
   return {
     fileName,
@@ -61,11 +66,44 @@ export function prepareBatch(
     summary,
     totals,
     gradeResume,
-    ...(isAppendOnly && { skippedRows: allPlans.length - plans.length }),
+    skippedPlans,
   }
 }
 
-export function writeBatch(db: Connection, batch: PreparedBatch): ImportBatchResult {
+/** New people come in, and the amounts of those whom their retirement here has left at 0. */
+function planForFilledTable(
+  db: Connection,
+  worksheet: WorksheetDefinition,
+  allPlans: readonly ImportRowPlan[],
+) {
+  const awaiting = worksheet.name === '退休工资' ? listRowsAwaitingAmounts(db) : new Set()
+  const plans: ImportRowPlan[] = []
+  const skippedPlans: ImportRowPlan[] = []
+  for (const plan of allPlans) {
+    const amounts = awaiting.has(plan.recordId) ? amountsIn(plan) : []
+    if (plan.action === 'insert') plans.push(plan)
+    else if (amounts.length) plans.push({ ...plan, changes: amounts })
+    else skippedPlans.push(plan)
+  }
+  return { plans, skippedPlans }
+}
+
+/** With the remark that says what 其他一 is for. */
+function amountsIn({ changes }: ImportRowPlan): ImportCellChange[] {
+  const amounts = changes.filter(
+    ({ fieldName, nextValue }) => isSalaryAmountField(fieldName) && nextValue !== null,
+  )
+  return amounts.length
+    ? [...amounts, ...changes.filter(({ fieldName }) => fieldName === '备注一')]
+    : []
+}
+
+/** `warnings` are those of the whole file: they belong to one of its batches. */
+export function writeBatch(
+  db: Connection,
+  batch: PreparedBatch,
+  warnings: readonly string[],
+): ImportBatchResult {
   const { fileName, worksheet, summary } = batch
   const createdAt = now().toISOString()
   const id = startBatch(db, fileName, worksheet, createdAt)
@@ -76,13 +114,14 @@ export function writeBatch(db: Connection, batch: PreparedBatch): ImportBatchRes
   const rowCount = summary.insertedRows + summary.updatedRows
   if (rowCount) outdateRunsForTouchedSalaryRows(db, worksheet)
 
-  const message = describeImportBatch(batch, rowCount, township)
+  const message = [...describeImportBatch(batch, rowCount, township), ...warnings].join('；')
   finishBatch(db, id, { rowCount, message })
   logImport(db, {
     fileName,
     worksheetName: worksheet.name,
     importedRows: rowCount,
     message,
+    warnings,
     batchId: id,
   })
   return {
@@ -96,6 +135,7 @@ export function writeBatch(db: Connection, batch: PreparedBatch): ImportBatchRes
     updatedRows: summary.updatedRows,
     unchangedRows: summary.unchangedRows,
     message,
+    ...(warnings.length && { warnings }),
     createdAt,
   }
 }
@@ -167,10 +207,10 @@ function describeUnconfirmedUpdates(worksheetName: string, summary: ImportDiffSu
 }
 
 function describeImportBatch(
-  { worksheet, summary, totals, gradeResume, skippedRows }: PreparedBatch,
+  { worksheet, summary, totals, gradeResume, skippedPlans }: PreparedBatch,
   rowCount: number,
   township: TownshipCounts | undefined,
-): string {
+): string[] {
   const { insertedRows, updatedRows, unchangedRows } = summary
   const mismatches = `源文件合计与系统重算值不一致 ${totals.mismatchRows} 行，示例：${totals.mismatchExamples.join('；')}`
   return [
@@ -180,15 +220,14 @@ function describeImportBatch(
     totals.recalculatedRows && `按工资明细重算合计字段 ${totals.recalculatedRows} 行`,
     totals.mismatchRows && mismatches,
     `新增 ${insertedRows} 行，更新 ${updatedRows} 行，未变化跳过 ${unchangedRows} 行`,
-    skippedRows !== undefined &&
+    skippedPlans && updatedRows && `转退休后还没有金额的 ${updatedRows} 行已按文件填入`,
+    skippedPlans &&
       describeAppendOnlyImport({
         worksheetName: worksheet.name,
         inserted: insertedRows,
-        skipped: skippedRows,
+        skipped: skippedPlans.length,
       }),
-  ]
-    .filter(Boolean)
-    .join('；')
+  ].flatMap((part) => part || [])
 }
 
 function describeTownship({ adjustedRows, refreshedRows }: TownshipCounts): string {

@@ -1,1 +1,2 @@
+export { listRowsAwaitingAmounts } from './awaiting-amounts.ts'
 export { registerRetirementIpc } from './ipc.ts'

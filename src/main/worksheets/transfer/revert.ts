@@ -21,6 +21,7 @@ import {
   logRecordSnapshots,
 } from '../operations/index.ts'
 import { outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
+import { isUnchanged, TRANSFER } from './awaiting-amounts.ts'
 
 interface RetirementBatch {
   id: number
@@ -41,7 +42,6 @@ interface DeletionSnapshot {
   beforeValues: string
 }
 
-const TRANSFER = 'worksheet.retire-active-employee'
 const REVERT = 'worksheet.retire-active-employee.revert'
 
 export async function previewRetirementRevert(batchId: number): Promise<RetirementRevertPreview> {
@@ -63,9 +63,7 @@ export async function previewRetirementRevert(batchId: number): Promise<Retireme
     activeRowsToRestore: message ? 0 : snapshots.length,
     retiredRowsToDelete: presentRows.length,
     retiredRowsMissing: retiredRows.length - presentRows.length,
-    modifiedRetiredRows: presentRows.filter(
-      (row) => toTrimmedText(row.md_created_at) !== toTrimmedText(row.md_updated_at),
-    ).length,
+    modifiedRetiredRows: presentRows.filter((row) => !isUnchanged(db, row)).length,
   }
 }
 

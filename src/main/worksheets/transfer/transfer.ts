@@ -16,6 +16,7 @@ import {
 import { getWorksheetByName, loadWorksheetDefinitions } from '../definitions/index.ts'
 import { readWorksheetIdentityRows, refreshAllPersonnelStatuses } from '../identity/index.ts'
 import { removeRows } from '../records/index.ts'
+import { TRANSFER } from './awaiting-amounts.ts'
 import { buildRetirementTransferPlan } from './plan.ts'
 import { buildRetiredRowsFromActive } from './retired-rows.ts'
 
@@ -47,7 +48,7 @@ export async function transferActiveEmployeeToRetired(
     const retiredRows = buildRetiredRowsFromActive(db, activeRows)
     const activeIds = activeRows.map(({ id }) => id)
     const batchId = removeRows(db, getWorksheetByName('在职工资'), activeIds, {
-      kind: 'worksheet.retire-active-employee',
+      kind: TRANSFER,
       targetName: '在职工资->退休工资',
       reason: '在职工资人员转入退休工资',
     })

@@ -9,6 +9,7 @@ import {
 } from '../../adjustments/retired-housing.ts'
 import { distinct } from '../../lists.ts'
 import { toTrimmedText } from '../../text.ts'
+import { RETIREE_ALLOWANCE_REMARKS } from '../../worksheets/salary.ts'
 import { buildSalaryCategoryLookupSheet } from './backpay.ts'
 import {
   type ChangeFileContext,
@@ -54,20 +55,6 @@ const HEADERS = [
   '备注',
 ]
 
-const REMARKS = [
-  '车补',
-  '取暖补助',
-  '出勤补助',
-  '山区补助',
-  '地区差别补助',
-  '乡镇补贴',
-  '高龄护工费',
-  '教龄津贴（事业）',
-  '特级教师津贴（事业）',
-  '回民补贴',
-  '清真食品补贴',
-]
-
 export function buildRetiredHousingChangeFiles(
   diff: Diff,
   current: readonly RetiredSalaryRow[],
@@ -90,7 +77,7 @@ export function buildRetiredHousingChangeFiles(
       lookupSheet('单位', [toTrimmedText(current[0].raw.单位名称) || context.unit.unitFullName]),
       buildSalaryCategoryLookupSheet(),
       lookupSheet('工资批次', ['工资', '数币']),
-      lookupSheet('备注一', REMARKS),
+      lookupSheet('备注一', RETIREE_ALLOWANCE_REMARKS),
     ],
     reportSheet: {
       name: SUBJECT,

@@ -205,7 +205,12 @@ function assertOnlyCurrentRowsPlanned(planned: Map<number, Amounts>, people: Per
     throw new Error('确认计划包含非当前有效工资行，请重新预览')
 }
 
-function updateOf(worksheetName: string, before: SalaryRow, values: Amounts): SalaryRowUpdate[] {
+/** None when the row has these amounts already. */
+export function updateOf(
+  worksheetName: string,
+  before: SalaryRow,
+  values: Amounts,
+): SalaryRowUpdate[] {
   const changed: Amounts = {}
   for (const field in values)
     if (values[field] !== parseNumberLoose(before[field])) changed[field] = values[field]
