@@ -164,6 +164,11 @@ const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [
     /「支出一\/二\/三」合计 30.00 元/,
   ],
   [
+    'pay without an identity number',
+    () => core.sql("UPDATE 退休工资 SET 证件号码 = ' '"),
+    /没有证件号码，不会计入凭证，也发不到本人：\n「退休工资」：.+（200.00 元）\n/,
+  ],
+  [
     'earnings without a voucher line',
     () => core.sql('UPDATE 在职工资 SET 绩效工资 = 100'),
     /自动复核未通过[\s\S]*用途明细合计 金额不一致：源表 6,710.00，报表 6,810.00，差额 -100.00/,
@@ -183,6 +188,26 @@ for (const [name, spoil, reason] of refusals)
     assert.match(warnings.join('\n'), reason)
     assert.deepEqual([ok, await listRuns(core), existsSync(outputFolder)], [false, [], false])
   })
+
+test('somebody who is paid as active and as retired is named first', async () => {
+  const input = await prepareMonth(core)
+  await core.sql(`
+    INSERT INTO 退休工资 (姓名, 证件号码, 工资批次编码, 工资类别编码, 业务年度, 月份, 住房补贴)
+    SELECT 姓名, 证件号码, '001', '006', 业务年度, 月份, 90 FROM 在职工资`)
+  const { result } = await generateMonth(core, input)
+  assert.match(
+    result.warnings[0],
+    /^既在职又退休，两处工资都会发放：.+（「在职工资」4,370.00 元，「退休工资」90.00 元）/,
+  )
+})
+
+test('a retiree with an old number of 15 digits is paid and on the list', async () => {
+  const input = await prepareMonth(core, { mode: 'salary-workbook' })
+  await core.sql("UPDATE 退休工资 SET 证件号码 = '110101500101001'")
+  const { report } = await generateMonth(core, input)
+  assert.equal(report.reconciliation?.status, 'passed')
+  assert.ok(rowsOf(report, '退休房补').flat().includes('110101500101001'))
+})
 
 for (const mode of ['integrated', 'salary-workbook'] as const)
   test(`a tax refund stops the month and is named as the cause (${mode})`, async () => {

@@ -9,9 +9,11 @@ import type {
 import { applyTaxToParsedSalary } from '../../../shared/payroll/month/salary-summary.ts'
 import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/sources/source-periods.ts'
 import { taxAmountsByIdCard } from '../../../shared/payroll/sources/sources.ts'
+import { assertPaidPeopleHaveNumbers } from '../../../shared/payroll/tables/pay-faults.ts'
 import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back/write-back.ts'
 import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-back/write-back-plan.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import { workflowFailureResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
 import { assertInsideBusinessRoots } from '../../app/instance/index.ts'
@@ -23,6 +25,7 @@ import {
   readFurtherTaxLists,
 } from '../sources/index.ts'
 import { splitSocialAndTaxForPeriod } from '../split/index.ts'
+import { loadSalaryTable } from '../tables/index.ts'
 import {
   confirmSalaryDifferences,
   recomputeOtherSalaryTotals,
@@ -37,6 +40,13 @@ export async function readMonthSources(
 ): Promise<MonthSources> {
   const { salaryWorkbookPath, socialSecurityWorkbookPath: socialPath, taxWorkbookPath } = input
   assertIntegratedTablesMatchPeriod(await getDatabase(), period)
+  const isWorkbookMode = input.dataSourceMode === 'salary-workbook'
+  // The workbook's own people are held against the tables by the preprocess.
+  assertPaidPeopleHaveNumbers(
+    (isWorkbookMode && salaryWorkbookPath ? ['退休工资'] : SALARY_WORKSHEET_NAMES).map((name) =>
+      loadSalaryTable(name),
+    ),
+  )
   assertSourceFiles({ 工资表: salaryWorkbookPath, 社保: socialPath, 个税: taxWorkbookPath })
   const furtherTaxPaths = (input.furtherTaxWorkbookPaths ?? []).map(String).filter(existsSync)
   for (const file of furtherTaxPaths) assertInsideBusinessRoots(file, '个税文件')
@@ -50,7 +60,6 @@ export async function readMonthSources(
   for (const file of tax ? furtherTaxPaths : [])
     tax?.furtherLists.push(...(await readFurtherTaxLists(file)))
   validateMonthlyPayrollSourcePeriods(period, socialSecurity, tax)
-  const isWorkbookMode = input.dataSourceMode === 'salary-workbook'
   const basis = isWorkbookMode ? receivedSalary : undefined
   await splitSocialAndTaxForPeriod(periodKey, socialPath, tax, basis, socialSecurity)
 

@@ -17,6 +17,7 @@ import {
 import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
+import { describePaidAsActiveAndRetired } from '../../../shared/payroll/tables/pay-faults.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
@@ -30,6 +31,7 @@ import {
   buildActiveIdCardResolver,
   buildRetiredBackpayRows,
   listRetiredHousingRows,
+  loadSalaryTable,
   loadSalaryTablePeople,
   loadSalaryTableRowsCache,
   sumRetiredHousingTotals,
@@ -147,6 +149,10 @@ function buildChanges({ period, workbook }: MonthSources, { cache, unit }: Store
     activeChangeSheets: active.workbookSheets,
     retiredChangeSheets: retired.workbookSheets,
     warnings: [
+      ...describePaidAsActiveAndRetired(
+        loadSalaryTable('在职工资', cache),
+        loadSalaryTable('退休工资', cache),
+      ),
       ...active.warnings,
       ...retired.warnings,
       ...retiredBackpay.warnings,

@@ -17,7 +17,7 @@ export interface MonthFigureSources extends Omit<ParsedMonthlySources, 'salary'>
   /** With its tax applied. Without it the salary tables give the amounts. */
   workbook?: ParsedSalaryWorkbook
   tables: SalaryTableAggregates
-  /** Of the retired people with a valid identity number, who count beside a workbook. */
+  /** Of 退休工资, which counts beside a workbook. */
   retiredHousing: RetiredHousingTotals
 }
 

@@ -84,17 +84,17 @@ test('net pay by batch reads an empty code and 批次001 as 001', () => {
   assert.deepEqual(Object.fromEntries(totals), { '001': 321, '002': 4000 })
 })
 
-test("the retirees' totals leave out a broken number and work out totals that have no field", () => {
+test("the retirees' totals count whoever is paid and work out totals that have no field", () => {
   const rows = [
     rowOf('甲', '001', { 住房补贴: 200, 补发工资: 30, 其他一: 5, 代扣工资: 10 }),
-    rowOf('乙', '001', { 证件号码: ID_CARDS.乙.slice(1), 住房补贴: 100 }),
+    rowOf('乙', '001', { 证件号码: '110101500101001', 住房补贴: 100 }),
   ]
   const retired = tableOf('退休工资', rows, ['应发工资小计', '实发合计'])
   assert.deepEqual(retiredHousingTotalsOf(retired), {
-    count: 1,
-    housing: 200,
-    payable: 235,
-    actualPay: 225,
+    count: 2,
+    housing: 300,
+    payable: 335,
+    actualPay: 325,
   })
   assert.equal(salaryTableTotalsOf(retired).住房补贴, 300)
 })

@@ -1,6 +1,5 @@
 /** The totals of the salary tables that every report, voucher and check is built from. */
 
-import { isIdCard18 } from '../../identity.ts'
 import { parseNumberLoose, roundMoney } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
 import {
@@ -149,13 +148,13 @@ export function actualPayByBatchOf(active: SalaryTable): Map<string, number> {
 
 export function retiredHousingTotalsOf(retired: SalaryTable): RetiredHousingTotals {
   const hasAmounts = hasField(retired, '住房补贴') || hasField(retired, '应发工资小计')
-  const people = hasAmounts ? listRetiredPeopleWithValidId(retired) : []
+  const people = hasAmounts ? listSalaryTablePeople(retired) : []
   return { count: people.length, ...retiredPayOf(retired, people) }
 }
 
 export function retiredHousingRowsOf(retired: SalaryTable): RetiredHousingListRow[] {
   if (!hasField(retired, '住房补贴')) return []
-  return listRetiredPeopleWithValidId(retired).map((person) => ({
+  return listSalaryTablePeople(retired).map((person) => ({
     name: person.name,
     idCard: person.idCard,
     unitName: toTrimmedText(person.values.单位名称),
@@ -177,10 +176,6 @@ export function salaryTableTotalsOf(table: SalaryTable): SalaryTableTotals {
 
 function normalizeBatchCodeForTotals(batchCode: string) {
   return batchCode.match(/\d{3}/)?.[0] ?? (batchCode || '001')
-}
-
-function listRetiredPeopleWithValidId(retired: SalaryTable) {
-  return listSalaryTablePeople(retired).filter(({ idCard }) => isIdCard18(idCard))
 }
 
 /** Totals that the table has no field for are worked out from their parts. */

@@ -1,0 +1,55 @@
+/** Pay in the salary tables that would reach nobody, or somebody twice. */
+
+import { normalizeIdCardKey } from '../../identity.ts'
+import { formatMoneyZh, parseNumberLoose } from '../../money.ts'
+import { toTrimmedText } from '../../text.ts'
+import { computeSalaryTotals } from '../../worksheets/salary.ts'
+import {
+  listSalaryTablePeople,
+  type SalaryRow,
+  type SalaryTable,
+  sumOfPeople,
+} from './salary-people.ts'
+
+/** Vouchers and files go by the number: the printed table would count pay that they leave out. */
+export function assertPaidPeopleHaveNumbers(tables: readonly SalaryTable[]) {
+  const lines = tables.flatMap((table) => {
+    const people = table.rows
+      .filter((row) => !normalizeIdCardKey(row.证件号码))
+      .map((row) => ({ name: toTrimmedText(row.姓名) || '未填姓名', pay: payOf(table, row) }))
+      .filter(({ pay }) => pay)
+      .map(({ name, pay }) => `${name}（${formatMoneyZh(pay)} 元）`)
+    return people.length ? `「${table.worksheet.name}」：${people.join('、')}` : []
+  })
+  if (lines.length)
+    throw new Error(
+      [
+        '以下人员有工资，但没有证件号码，不会计入凭证，也发不到本人：',
+        ...lines,
+        '请在「工资数据」中补上证件号码后重试。',
+      ].join('\n'),
+    )
+}
+
+export function describePaidAsActiveAndRetired(active: SalaryTable, retired: SalaryTable) {
+  const retirees = new Map(
+    listSalaryTablePeople(retired).map((person) => [
+      person.idCard,
+      sumOfPeople([person], '实发合计'),
+    ]),
+  )
+  const people = listSalaryTablePeople(active).flatMap((person) => {
+    const [activePay, retiredPay] = [sumOfPeople([person], '实发合计'), retirees.get(person.idCard)]
+    return activePay && retiredPay
+      ? `${person.name || person.idCard}（「在职工资」${formatMoneyZh(activePay)} 元，「退休工资」${formatMoneyZh(retiredPay)} 元）`
+      : []
+  })
+  return people.length
+    ? [`既在职又退休，两处工资都会发放：${people.join('、')}。请删去不该发的一处，再重新生成`]
+    : []
+}
+
+function payOf({ worksheet }: SalaryTable, row: SalaryRow): number {
+  const totals = computeSalaryTotals(worksheet.name, (field) => parseNumberLoose(row[field]))
+  return totals.应发工资 || totals.应发工资小计 || totals.实发合计
+}
