@@ -12,7 +12,12 @@ import type {
   InsuranceAssessmentPreview,
   InsuranceAssessmentRequest,
 } from '../adjustments/assessment/types.ts'
-import type { RevertLastBatchResult, Ticked } from '../adjustments/corrections/changes.ts'
+import type {
+  CorrectionTool,
+  RevertLastBatchResult,
+  Ticked,
+  WriteOfOtherMonth,
+} from '../adjustments/corrections/changes.ts'
 import type {
   RetireeHousingApplyResult,
   RetireeHousingPreview,
@@ -96,6 +101,14 @@ export const adjustmentsRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
+  findWriteOfOtherMonth: request<(tool: CorrectionTool) => WriteOfOtherMonth | null>(
+    'corrections:find-write-of-other-month',
+    {
+      module: 'payroll',
+      permission: 'core.read',
+      sensitiveLevel: 'internal',
+    },
+  ),
   chooseAnnualAdjustmentFiles: request<(request?: ExcelFileRequest) => ExcelFileChoice[] | null>(
     'annual-adjustment:choose-files',
     {

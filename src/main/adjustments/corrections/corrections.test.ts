@@ -11,7 +11,7 @@ import { insertRow } from '../../app/database/index.ts'
 import { dataOutputPath } from '../../app/instance/index.ts'
 import { saveMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { readExternalWorkbook } from '../../workbooks/index.ts'
-import { revertLastLoggedBatch } from './logged-updates.ts'
+import { findWriteOfOtherMonth, revertLastLoggedBatch } from './logged-updates.ts'
 import { applyRetireeHousingChanges, previewRetireeHousingPlan } from './retiree-housing.ts'
 import { applySalaryBriefChanges, previewSalaryBrief } from './salary-brief.ts'
 import { applyTownshipCheckChanges, loadTownshipCheckPreview } from './township-check.ts'
@@ -68,6 +68,13 @@ test('a brief is compared, written as ticked with totals and code, and taken bac
   ])
   assert.deepEqual(pay('岗位工资, 生活补贴, 应发工资, 实发合计'), [2100, 900, 5810, 4485])
   assert.deepEqual(table('SELECT is_outdated FROM monthly_payroll_runs'), [[1]])
+
+  assert.equal(findWriteOfOtherMonth(db, 'salary-brief'), null)
+  for (const name of ['在职工资', '退休工资', '其他工资']) db.run(`UPDATE ${name} SET 月份 = 4`)
+  assert.deepEqual(findWriteOfOtherMonth(db, 'salary-brief'), {
+    period: { year: 2025, month: 3 },
+    rowCount: 2,
+  })
 
   db.exec(
     `UPDATE 在职工资 SET 交通费 = 50; UPDATE 人事信息 SET 人员编号 = '9' WHERE 人员编号 = '1001'`,

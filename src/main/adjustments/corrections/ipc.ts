@@ -1,7 +1,7 @@
 import { requests } from '../../../shared/requests/index.ts'
-import { transact } from '../../app/database/index.ts'
+import { getDatabase, transact } from '../../app/database/index.ts'
 import { handle } from '../../app/requests/index.ts'
-import { revertLastLoggedBatch } from './logged-updates.ts'
+import { findWriteOfOtherMonth, revertLastLoggedBatch } from './logged-updates.ts'
 import { applyRetireeHousingChanges, previewRetireeHousingPlan } from './retiree-housing.ts'
 import { applySalaryBriefChanges, previewSalaryBrief } from './salary-brief.ts'
 import { applyTownshipCheckChanges, loadTownshipCheckPreview } from './township-check.ts'
@@ -9,6 +9,9 @@ import { applyTownshipCheckChanges, loadTownshipCheckPreview } from './township-
 export function registerCorrectionsIpc() {
   handle(requests.previewSalaryBrief, previewSalaryBrief)
   handle(requests.applySalaryBrief, applySalaryBriefChanges)
+  handle(requests.findWriteOfOtherMonth, async (tool) =>
+    findWriteOfOtherMonth(await getDatabase(), tool),
+  )
   handle(requests.revertLastSalaryBrief, () =>
     transact((db) => revertLastLoggedBatch(db, 'salary-brief')),
   )

@@ -1,16 +1,20 @@
 /** A tool's write is one operation batch; its undo takes them back from the newest on. */
 
 import type {
+  CorrectionTool,
   RevertLastBatchResult,
   StoredRow,
+  WriteOfOtherMonth,
 } from '../../../shared/adjustments/corrections/changes.ts'
 import { parseJsonRecord } from '../../../shared/json.ts'
+import { readExactPeriod, samePeriod } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
 import { insertOperationBatch, logRecordSnapshots } from '../../worksheets/operations/index.ts'
 import {
+  findSalaryTablesPeriod,
   outdateRunsForTouchedSalaryRows,
   recomputeSalaryTotalsForUpdate,
 } from '../../worksheets/salary/index.ts'
@@ -24,18 +28,16 @@ export interface LoggedWorksheetUpdate {
   after: Values
 }
 
-const TOOLS = {
+const TOOLS: Record<CorrectionTool, { reason: string; emptyMessage: string }> = {
   'salary-brief': { reason: '撤销调资简表写入', emptyMessage: '没有可撤销的调资写入' },
   'township-check': { reason: '撤销乡镇补贴核对写入', emptyMessage: '没有可撤销的乡镇补贴写入' },
   'retiree-housing': { reason: '撤销退休房补调整', emptyMessage: '没有可撤销的房补调整' },
 }
 
-type Tool = keyof typeof TOOLS
-
 /** Answers the batch's id, or 0 when there is nothing to write. */
 export function applyLoggedWorksheetUpdates(
   db: Connection,
-  tool: Tool,
+  tool: CorrectionTool,
   { targetName, reason, meta }: { targetName: string; reason: string; meta: object },
   updates: readonly LoggedWorksheetUpdate[],
 ): number {
@@ -64,22 +66,9 @@ export function applyLoggedWorksheetUpdates(
 }
 
 /** Rows and batches go by `sync_uid`, so that either PC of a pair can undo what the other wrote. */
-export function revertLastLoggedBatch(db: Connection, tool: Tool): RevertLastBatchResult {
+export function revertLastLoggedBatch(db: Connection, tool: CorrectionTool): RevertLastBatchResult {
   const batch = findLastBatch(db, tool)
-  const logs = db
-    .all<{ worksheetName: string; before: string; after: string }>(
-      `
-      SELECT table_name AS worksheetName, before_values AS "before", after_values AS "after"
-      FROM record_change_logs
-      WHERE batch_id = ?
-      ORDER BY id DESC`,
-      [batch.id],
-    )
-    .map((log) => ({
-      ...log,
-      before: parseBatchLogJson(log.before),
-      after: parseBatchLogJson(log.after),
-    }))
+  const logs = readLoggedRows(db, batch.id)
   if (logs.some(({ before }) => !toTrimmedText(before.sync_uid)))
     throw new Error('这批旧操作缺少可靠的记录身份，不能按本机行号自动撤销，请人工核对')
 
@@ -121,7 +110,37 @@ export function revertLastLoggedBatch(db: Connection, tool: Tool): RevertLastBat
   }
 }
 
-function findLastBatch(db: Connection, tool: Tool) {
+export function findWriteOfOtherMonth(
+  db: Connection,
+  tool: CorrectionTool,
+): WriteOfOtherMonth | null {
+  const logs = readLoggedRows(db, findLastBatch(db, tool).id)
+  const [period] = logs.flatMap(({ before }) => readExactPeriod(before.业务年度, before.月份) ?? [])
+  const current = findSalaryTablesPeriod()
+  return period && current && !samePeriod(period, current)
+    ? { period, rowCount: logs.length }
+    : null
+}
+
+/** The last written first. */
+function readLoggedRows(db: Connection, batchId: number) {
+  return db
+    .all<{ worksheetName: string; before: string; after: string }>(
+      `
+      SELECT table_name AS worksheetName, before_values AS "before", after_values AS "after"
+      FROM record_change_logs
+      WHERE batch_id = ?
+      ORDER BY id DESC`,
+      [batchId],
+    )
+    .map((log) => ({
+      ...log,
+      before: parseBatchLogJson(log.before),
+      after: parseBatchLogJson(log.after),
+    }))
+}
+
+function findLastBatch(db: Connection, tool: CorrectionTool) {
   const batchesOf = (kind: string) =>
     db
       .all<{ id: number; syncUid: string | null; meta: string | null }>(

@@ -248,6 +248,19 @@ test('an import says so when the survivors take the place of the retired', async
   )
 })
 
+test('an import names the batch that a category loses', async () => {
+  const fileOfBatch = (code: string) => {
+    const school = inventSchool(3, december)
+    for (const row of school.rows.在职工资) row.工资批次编码 = code
+    return salaryExportBytes(school, '在职工资')
+  }
+  for (const code of ['001', '1', ''])
+    assert.deepEqual((await importFiles({ '在职.xlsx': fileOfBatch(code) })).warnings, [])
+  const { warnings } = await importFiles({ '在职.xlsx': fileOfBatch('002') })
+  assert.equal(warnings.length, 1)
+  assert.match(warnings[0], /^2024年12月“.+”原有的工资批次 001（1 条记录）不在所选文件中，已被/)
+})
+
 test('an import with one sealed month writes nothing', async () => {
   saveAutomaticMonthCloseHistory(db, march)
   const files = {

@@ -1,11 +1,14 @@
 import type { UnitSettings } from '../../../shared/app/settings.ts'
+import { normalizeCodeKey } from '../../../shared/identity.ts'
 import {
   countUnnamedRecords,
   type HistoryFieldConfig,
+  type HistorySalaryRecord,
   type HistorySalaryRecordInput,
   type HistorySyncResult,
   historyUnitKey,
 } from '../../../shared/payroll/history/history.ts'
+import { historySalaryTableOfCategory } from '../../../shared/payroll/history/history-categories.ts'
 import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { messageOf, normalizeHeaderText } from '../../../shared/text.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
@@ -63,20 +66,45 @@ export async function importHistorySalaryExportFiles(): Promise<HistorySyncResul
   }
 }
 
-/** Answers a warning for each category whose people have all had to give way to others. */
+/** Answers a warning for each category whose people, or a whole batch of it, have had to give way. */
 function saveMonth(db: Connection, unitKey: string, { period, records, configs }: ImportedMonth) {
   const before = listHistorySalaryRecordsForPeriod(db, period)
   savePeriod(db, unitKey, period, records, [...configs.values()], 'integrated', false, {
     replaceSalaryTypeIds: [...configs.keys()],
   })
+  const after = listHistorySalaryRecordsForPeriod(db, period)
   // The retired and the survivors may share one category, but come in two exports.
-  const held = new Set(listHistorySalaryRecordsForPeriod(db, period).map(({ idCard }) => idCard))
-  return [...Map.groupBy(before, ({ salaryCategory }) => salaryCategory)]
-    .filter(([, rows]) => !rows.some(({ idCard }) => held.has(idCard)))
-    .map(
-      ([category, rows]) =>
-        `${formatPeriodZh(period)}“${category}”原有的 ${rows.length} 条记录是另一批人员，已被本次导入替换。如两批都要保留，请把同一类别的文件一起选中后重新导入`,
-    )
+  const held = new Set(after.map(({ idCard }) => idCard))
+  return [...Map.groupBy(before, ({ salaryCategory }) => salaryCategory)].flatMap(
+    ([category, rows]) => {
+      const lost = batchesLost(rows, after).map(
+        ([batchCode, { length }]) => `工资批次 ${batchCode}（${length} 条记录）不在所选文件中`,
+      )
+      if (!lost.length && !rows.some(({ idCard }) => held.has(idCard)))
+        lost.push(` ${rows.length} 条记录是另一批人员`)
+      return lost.map(
+        (what) =>
+          `${formatPeriodZh(period)}“${category}”原有的${what}，已被本次导入替换。如两批都要保留，请把同一类别的文件一起选中后重新导入`,
+      )
+    },
+  )
+}
+
+/** The portal exports one file for each batch. `rows` are those that one category had. */
+function batchesLost(rows: readonly HistorySalaryRecord[], after: readonly HistorySalaryRecord[]) {
+  const [{ salaryCategory }] = rows
+  const people = new Set(rows.map(({ idCard }) => idCard))
+  const table = historySalaryTableOfCategory(salaryCategory)
+  const ofCategory = after.filter((row) =>
+    table ? historySalaryTableOfCategory(row.salaryCategory) === table : people.has(row.idCard),
+  )
+  const held = new Set(ofCategory.map(batchCodeOf))
+  return [...Map.groupBy(rows, batchCodeOf)].filter(([batchCode]) => !held.has(batchCode))
+}
+
+/** The first batch is 1, 001 or goes without a code. */
+function batchCodeOf({ batchId }: HistorySalaryRecord): string {
+  return (normalizeCodeKey(batchId) || '1').padStart(3, '0')
 }
 
 async function chooseExportFiles(): Promise<string[]> {

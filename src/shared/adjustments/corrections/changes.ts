@@ -1,6 +1,7 @@
 /** What the three correcting tools share: they compare, the user ticks, they write. */
 
 import { normalizeIdCardKey } from '../../identity.ts'
+import type { Period } from '../../periods.ts'
 import { isInFirstBatch } from '../active-changes.ts'
 
 /** A worksheet's row under its column names. */
@@ -21,6 +22,14 @@ export interface Ticked {
 export interface NamedPerson {
   idCard: string
   name: string
+}
+
+export type CorrectionTool = 'salary-brief' | 'township-check' | 'retiree-housing'
+
+/** The write that an undo would take back, where the tables have left its month. */
+export interface WriteOfOtherMonth {
+  period: Period
+  rowCount: number
 }
 
 export interface RevertLastBatchResult {
@@ -44,6 +53,19 @@ export function pickTicked<Keyed extends Change>(changes: readonly Keyed[], sele
   const keys = new Set(Array.isArray(selectedKeys) ? selectedKeys.map(String) : [])
   const ticked = changes.filter(({ key }) => keys.has(key))
   return { ticked, staleCount: keys.size - ticked.length }
+}
+
+/**
+ * The ticks on a list that has been compared again: what stood on it before keeps the user's
+ * choice, and of what is new all but the changes that lower somebody's pay are ticked.
+ */
+export function tickedAfresh<Row extends Change>(
+  changes: readonly Row[],
+  before: readonly Row[],
+  ticked: ReadonlySet<Row>,
+): Set<Row> {
+  const choices = new Map(before.map((change) => [change.key, ticked.has(change)]))
+  return new Set(changes.filter(({ key, flag }) => choices.get(key) ?? flag === 'normal'))
 }
 
 export function staleMessages(staleCount: number, unit: '人' | '项'): string[] {

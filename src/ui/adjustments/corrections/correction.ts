@@ -1,11 +1,17 @@
 import { shallowRef } from 'vue'
-import type {
-  Change,
-  RevertLastBatchResult,
+import {
+  type Change,
+  type CorrectionTool,
+  type RevertLastBatchResult,
+  tickedAfresh,
+  type WriteOfOtherMonth,
 } from '../../../shared/adjustments/corrections/changes.ts'
-import { errorMessage, showToast, useDeed, useLatestRead } from '../../kit/index.ts'
+import { formatPeriodZh } from '../../../shared/periods.ts'
+import { salaryApi } from '../../bridge.ts'
+import { confirmDeed, errorMessage, showToast, useDeed, useLatestRead } from '../../kit/index.ts'
 
 interface Tool<Preview, Result> {
+  name: CorrectionTool
   preview: () => Promise<Preview>
   apply: (selectedKeys: string[]) => Promise<Result>
   revert: () => Promise<RevertLastBatchResult>
@@ -29,9 +35,8 @@ export function useCorrection<
     await comparisons.run({
       read: () => tool.preview(),
       take(answer) {
+        selected.value = tickedAfresh(answer.changes, preview.value?.changes ?? [], selected.value)
         preview.value = answer
-        // What lowers somebody's pay is ticked by hand.
-        selected.value = new Set(answer.changes.filter(({ flag }) => flag === 'normal'))
         failure.value = ''
       },
       fail(error) {
@@ -54,6 +59,8 @@ export function useCorrection<
   })
 
   const reverting = useDeed('撤销失败', async () => {
+    const other = await salaryApi.findWriteOfOtherMonth(tool.name)
+    if (other && !(await confirmUndoOf(other))) return
     const { message } = await tool.revert()
     result.value = undefined
     await announce(message)
@@ -61,6 +68,16 @@ export function useCorrection<
 
   void compare()
   return { preview, selected, result, isComparing, failure, compare, applying, reverting }
+}
+
+/** That month may have been paid with the amounts that were written. */
+function confirmUndoOf({ period, rowCount }: WriteOfOtherMonth): Promise<boolean> {
+  const month = formatPeriodZh(period)
+  return confirmDeed({
+    title: `撤销${month}的写入`,
+    message: `上次写入是在${month}，共 ${rowCount} 行，工资表现在已经不是这个月。撤销后，当前工资表里的这些金额会改回写入以前的数。`,
+    deed: `撤销 ${rowCount} 行`,
+  })
 }
 
 export function namesOf(people: readonly { name: string }[]): string {
