@@ -14,6 +14,7 @@ beforeEach(() =>
     DELETE FROM record_change_logs;
     DELETE FROM operation_batches;
     DELETE FROM 在职工资;
+    DELETE FROM 退休工资;
     DELETE FROM 人事信息;
     DELETE FROM monthly_payroll_runs;
     INSERT INTO 在职工资 (id, 姓名, 业务年度, 月份) VALUES (1, '林一', 2025, 3), (2, '周二', 2025, 3);
@@ -58,6 +59,21 @@ test('a person entered anew meanwhile is not overwritten or doubled', async () =
     INSERT INTO 在职工资 (id, 业务年度, 月份, 证件号码, 工资批次编码)
     VALUES (3, 2025, 3, '110101 19850505 002x', '1')`)
   assert.equal((await restoreRecycleBinBatch(newestBatchId())).conflictRows, 1)
+})
+
+test('nobody comes back as active who has been entered as retired meanwhile', async () => {
+  db.exec(`
+    UPDATE 在职工资 SET 证件号码 = '110101199001010011' WHERE id = 1;
+    UPDATE 在职工资 SET 证件号码 = '11010119850505002X' WHERE id = 2`)
+  await deleteWorksheetRecords('salary-active', [1, 2])
+  db.run(`
+    INSERT INTO 退休工资 (姓名, 证件号码, 业务年度, 月份)
+    VALUES ('林一', '110101199001010011', 2025, 3)`)
+  const { restoredRows, conflictRows, messages } = await restoreRecycleBinBatch(newestBatchId())
+  assert.deepEqual(
+    [restoredRows, conflictRows, messages],
+    [1, 1, ['林一 已在「退休工资」中，在职工资的这一行没有恢复，以免两处都发工资']],
+  )
 })
 
 test('salary rows only come back into their own month', async () => {

@@ -1,3 +1,4 @@
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
@@ -14,7 +15,12 @@ import {
   transact,
 } from '../../app/database/index.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
-import { listPayRows, payKeyOf, refreshAllPersonnelStatuses } from '../identity/index.ts'
+import {
+  listPayRows,
+  payKeyOf,
+  readWorksheetIdentityRows,
+  refreshAllPersonnelStatuses,
+} from '../identity/index.ts'
 import { outdateRestoredRuns, outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
 import { insertOperationBatch } from './batches.ts'
 import { assertRecycleSnapshotMatchesCurrentPeriod } from './recycle-period.ts'
@@ -34,6 +40,9 @@ interface Outcome {
   /** The row as it stands in the table again. */
   row?: Row
 }
+
+/** Nobody is paid as both; an import refuses it too. */
+const OPPOSITES = { 在职工资: '退休工资', 退休工资: '在职工资' }
 
 const IS_RESTORABLE = `action IN ('delete', 'clear', 'wipe') AND before_values IS NOT NULL`
 const MOST_BATCHES = 500
@@ -79,12 +88,18 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
     reason: '从回收站恢复删除记录',
     meta: { sourceBatchId: batchId },
   })
+  // Of a batch that deleted both tables, everybody comes back as they were.
+  const opposites = new Map(
+    Object.entries(OPPOSITES).map(([name, opposite]) => [name, listPeople(db, opposite)]),
+  )
   for (const [tableName, recordsOfTable] of Map.groupBy(records, (record) => record.tableName)) {
     const columns = columnNamesOf(db, tableName)
     const paid = listPayRows(db, tableName)
     const restoredIds: number[] = []
     for (const record of recordsOfTable) {
-      const { kind, message, row } = restoreChangeLogRow(db, columns, paid, record)
+      const { kind, message, row } =
+        findOppositePay(record, opposites.get(tableName)) ??
+        restoreChangeLogRow(db, columns, paid, record)
       result[`${kind}Rows`]++
       if (message && result.messages.length < MOST_MESSAGES) result.messages.push(message)
       if (!row) continue
@@ -96,6 +111,28 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
   }
   if (!result.messages.length) result.messages.push(`已恢复 ${result.restoredRows} 行`)
   return result
+}
+
+interface ListedPeople {
+  worksheetName: string
+  idCards: Set<string>
+}
+
+function listPeople(db: Connection, worksheetName: string): ListedPeople {
+  const people = readWorksheetIdentityRows(db, getWorksheetByName(worksheetName))
+  return { worksheetName, idCards: new Set(people.map(({ idCard }) => idCard)) }
+}
+
+function findOppositePay(
+  { tableName, beforeValues }: DeletedRecord,
+  opposite: ListedPeople | undefined,
+): Outcome | undefined {
+  const { 证件号码: idCard, 姓名: name } = parseJsonRecord(beforeValues) ?? {}
+  if (!opposite?.idCards.has(normalizeIdCardKey(idCard))) return undefined
+  return {
+    kind: 'conflict',
+    message: `${name || idCard} 已在「${opposite.worksheetName}」中，${tableName}的这一行没有恢复，以免两处都发工资`,
+  }
 }
 
 function restoreChangeLogRow(

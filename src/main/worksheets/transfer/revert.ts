@@ -1,3 +1,4 @@
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { distinct } from '../../../shared/lists.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
@@ -123,6 +124,21 @@ function checkRetirementRevertable(
   } catch (error) {
     return `不能撤销退休：${messageOf(error)}`
   }
+  if (staysRetired(db, batch))
+    return `不能撤销退休：${batch.name || batch.idCard} 在「退休工资」中还有不是转退休时生成的记录，撤销后会既在职又退休。请先在「退休工资」中删去这些记录，再撤销退休`
+}
+
+/** Whether 退休工资 has rows of the person that the transfer did not make. */
+function staysRetired(db: Connection, { idCard, insertedRetiredSyncUids = [] }: RetirementBatch) {
+  const person = normalizeIdCardKey(idCard)
+  return db
+    .all('SELECT 证件号码, sync_uid FROM 退休工资')
+    .some(
+      (row) =>
+        person &&
+        normalizeIdCardKey(row.证件号码) === person &&
+        !insertedRetiredSyncUids.includes(toTrimmedText(row.sync_uid)),
+    )
 }
 
 function loadRetirementBatch(db: Connection, batchId: number): RetirementBatch | undefined {

@@ -136,6 +136,15 @@ test('a revert never guesses', async () => {
   await assert.rejects(revertRetirementTransfer(batchId), /要恢复的在职记录已经存在/)
   db.exec(`DELETE FROM 在职工资 WHERE 姓名 = '重新录入'`)
 
+  db.exec(`
+    INSERT INTO 退休工资 (姓名, 证件号码, 工资批次编码, 业务年度, 月份)
+    VALUES ('周二', '${ZHOU}', '002', 2025, 3)`)
+  assert.match(
+    (await previewRetirementRevert(batchId)).message ?? '',
+    /^不能撤销退休：周二 在「退休工资」中还有不是转退休时生成的记录/,
+  )
+  db.exec(`DELETE FROM 退休工资 WHERE 工资批次编码 = '002'`)
+
   // Somebody else has taken the row's number meanwhile.
   db.run(`INSERT INTO 在职工资 (id, 姓名, 业务年度, 月份) VALUES (?, '吴三', 2025, 3)`, [formerId])
   await revertRetirementTransfer(batchId)
