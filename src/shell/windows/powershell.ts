@@ -4,19 +4,8 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { EndedProcess } from '../types.ts'
 
-const WAITS_FOR_USER = undefined
-
-/** Every script, with the time after which it is ended. */
-const TIME_LIMITS_MS = {
-  'chinese-fonts': 20_000,
-  'file-dialog': WAITS_FOR_USER,
-  'message-box': WAITS_FOR_USER,
-  'open-path': 30_000,
-  'print-dialog': WAITS_FOR_USER,
-  'write-shortcut': 30_000,
-}
-
-type Script = keyof typeof TIME_LIMITS_MS
+/** The list of fonts takes seconds. */
+const LONGEST_SCRIPT_MS = 20_000
 
 /** Excel, hidden, may wait for an answer that nobody can give. */
 const LONGEST_RUN_MINUTES = 10
@@ -25,16 +14,11 @@ const LONGEST_RUN_MINUTES = 10
  * Runs one of the program's own PowerShell scripts. What it works on goes in as JSON on standard
  * input and comes back the same way: text from outside never becomes part of a command or a script.
  */
-export async function runPowerShell<Answer>(
-  script: Script,
-  request: object,
-  signal?: AbortSignal,
-): Promise<Answer> {
-  const powershell = spawnPowerShell(powerShellArguments(script), signal)
+export async function runPowerShell<Answer>(script: string, request: object): Promise<Answer> {
   try {
-    return await askScript(powershell, request, TIME_LIMITS_MS[script])
+    return await askScript(spawnPowerShell(powerShellArguments(script)), request)
   } catch (error) {
-    if (!signal?.aborted) console.error(`[powershell] ${script} 失败`, error)
+    console.error(`[powershell] ${script} 失败`, error)
     throw error
   }
 }
@@ -43,9 +27,9 @@ export async function runPowerShell<Answer>(
 export async function askScript<Answer>(
   script: ChildProcessWithoutNullStreams,
   request: object,
-  limitMs?: number,
+  limitMs = LONGEST_SCRIPT_MS,
 ): Promise<Answer> {
-  const limit = limitMs === undefined ? undefined : AbortSignal.timeout(limitMs)
+  const limit = AbortSignal.timeout(limitMs)
   const errorOutput: Buffer[] = []
   script.stderr.on('data', (chunk) => errorOutput.push(chunk))
   script.stdin.on('error', () => {
@@ -65,7 +49,7 @@ export async function askScript<Answer>(
     // In the system's own code page: on the users' machines the Chinese one.
     const said = new TextDecoder('gbk').decode(Buffer.concat(errorOutput)).trim()
     throw new Error(
-      limit?.aborted
+      limit.aborted
         ? 'Windows PowerShell 长时间没有回应，已将它停止。请稍后重试'
         : 'Windows PowerShell 没有回应，请确认系统允许运行它',
       { cause: said ? new Error(said) : failure },
@@ -107,11 +91,11 @@ export function windowsPowerShell({ SystemRoot = 'C:\\Windows' }: NodeJS.Process
   return `${SystemRoot}\\System32\\WindowsPowerShell\\v1.0\\powershell.exe`
 }
 
-export function powerShellArguments(script: Script) {
+export function powerShellArguments(script: string) {
   const [launcher, file] = ['run-script', script].map((name) =>
     join(import.meta.dirname, `${name}.ps1`),
   )
-  const options = ['-NoProfile', '-NonInteractive', '-Sta', '-ExecutionPolicy', 'Bypass']
+  const options = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass']
   return [...options, '-File', launcher, file]
 }
 

@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { System } from '../system.ts'
+import { callWindows } from './calls.ts'
 import { windowsDesktopFolder } from './desktop-folder.ts'
 import { windowsDialogs } from './dialogs.ts'
-import { runPowerShell, startPowerShell } from './powershell.ts'
+import { startPowerShell } from './powershell.ts'
 import { windowsPrinters } from './printers.ts'
 import { shortcutTarget } from './shortcut-target.ts'
 
@@ -16,16 +17,10 @@ export function windowsSystem(): System {
     printers: windowsPrinters,
 
     startPowerShell,
-    openPath: (path) =>
-      runPowerShell('open-path', { path }).then(
-        () => '',
-        (error: Error) => error.message,
-      ),
+    openPath: (path) => callWindows('openPath', [path]).catch((error: Error) => error.message),
     async readShortcut(file) {
       return { target: shortcutTarget(await readFile(file)) }
     },
-    async writeShortcut(file, shortcut) {
-      await runPowerShell('write-shortcut', { file, ...shortcut })
-    },
+    writeShortcut: (file, shortcut) => callWindows('writeShortcut', [file, shortcut]),
   }
 }

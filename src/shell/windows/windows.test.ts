@@ -6,15 +6,14 @@ import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { browserCandidates } from '../find-browser.ts'
 import { registeredFolder } from './desktop-folder.ts'
-import { dialogFilter } from './dialogs.ts'
 import { asciiJson, askScript, powerShellArguments, windowsPowerShell } from './powershell.ts'
 import { shortcutTarget } from './shortcut-target.ts'
 
 test('PowerShell gets a fixed command; text from outside travels as plain ASCII data', () => {
-  const command = powerShellArguments('message-box')
+  const command = powerShellArguments('chinese-fonts')
   assert.deepEqual(
     command.map((value) => basename(value)),
-    '-NoProfile -NonInteractive -Sta -ExecutionPolicy Bypass -File run-script.ps1 message-box.ps1'.split(
+    '-NoProfile -NonInteractive -ExecutionPolicy Bypass -File run-script.ps1 chinese-fonts.ps1'.split(
       ' ',
     ),
   )
@@ -48,7 +47,7 @@ test('a script that hangs is ended, and one that fails leaves its reason', async
 
 test('the PowerShell scripts are plain ASCII, which every code page reads alike', () => {
   const scripts = readdirSync(import.meta.dirname).filter((name) => name.endsWith('.ps1'))
-  assert.ok(scripts.length >= 5)
+  assert.ok(scripts.length)
   for (const name of scripts)
     assert.match(readFileSync(join(import.meta.dirname, name), 'utf8'), /^[\x20-\x7e\r\n]+$/, name)
 })
@@ -60,15 +59,6 @@ test('Edge comes first on Windows, a chosen browser before it', () => {
   assert.equal(second, 'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe')
   assert.equal(third, 'C:\\Program Files\\Google\\Chrome\\Application\\chrome.exe')
   assert.equal(browserCandidates('win32', { ...env, PAYROLL_BROWSER: 'D:\\b.exe' })[0], 'D:\\b.exe')
-})
-
-test('file kinds are told to Windows in its own form', () => {
-  const filters = [
-    { name: 'Excel|工作簿', extensions: ['xlsx', 'xls'] },
-    { name: '所有文件', extensions: ['*'] },
-  ]
-  assert.equal(dialogFilter(filters), 'Excel 工作簿|*.xlsx;*.xls|所有文件|*.*')
-  assert.equal(dialogFilter([]), '')
 })
 
 test('the desktop is found where the registry puts it', () => {

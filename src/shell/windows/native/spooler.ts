@@ -2,9 +2,9 @@
 
 import type { PDFiumPage } from '@hyzyla/pdfium'
 import koffi from 'koffi'
-import type { Printer } from '../../shared/print/printers.ts'
-import { turnOntoPaper } from '../printing/pdf.ts'
-import type { PrinterJob } from '../printing/types.ts'
+import type { Printer } from '../../../shared/print/printers.ts'
+import { turnOntoPaper } from '../../printing/pdf.ts'
+import type { PrinterJob } from '../../printing/types.ts'
 
 const winspool = koffi.load('winspool.drv')
 const gdi = koffi.load('gdi32.dll')
