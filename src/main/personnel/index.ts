@@ -1,1 +1,2 @@
 export { registerPersonnelIpc } from './ipc.ts'
+export { listNamesakes } from './namesakes.ts'

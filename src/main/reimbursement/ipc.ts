@@ -3,6 +3,7 @@ import { groupedRequests } from '../../shared/requests/index.ts'
 import { now } from '../app/clock.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { handle } from '../app/requests/index.ts'
+import { listNamesakes } from '../personnel/index.ts'
 import { recordBatchPushResult } from './batches/batch-row.ts'
 import { confirmBatch, prepareBatchPackage } from './batches/confirmation.ts'
 import { listArchivedInvoices, listBatches } from './batches/lists.ts'
@@ -111,6 +112,10 @@ function registerBatches() {
     withData((batchNo) => transact((db) => loadBatchReportWithNotes(db, batchNo))),
   )
   handle(requests.openBatchReport, withData(openBatchReport))
+  handle(
+    requests.listNamesakes,
+    withData(async () => listNamesakes(await getDatabase())),
+  )
   handle(
     requests.listPushDoubts,
     withData(async (batchNo) => listPushDoubts(await getDatabase(), batchNo)),

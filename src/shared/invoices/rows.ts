@@ -1,13 +1,20 @@
 /** What the lists make of a stored invoice. */
 
+import { normalizeNameKey } from '../identity.ts'
 import { readNumber } from '../numbers.ts'
 import { isInvoiceOpen } from '../reimbursement/ledger.ts'
 import { type BankAccount, type TableRow, textOf } from '../reimbursement/tables.ts'
-import { toTrimmedText } from '../text.ts'
+import { toTrimmedText, withoutBlanks } from '../text.ts'
 import { BANK_CHECK_TAG } from './bank-defaults.ts'
 
-/** By the payee's trimmed name. */
-export type BankMap = ReadonlyMap<string, { bank: string; account: string }>
+interface PayeeAccounts {
+  accounts: { bank: string; account: string }[]
+  /** Two colleagues bear the name, so none of the accounts is taken unasked. */
+  isShared: boolean
+}
+
+/** By the payee's name, as `normalizeNameKey` has it. */
+export type BankMap = ReadonlyMap<string, PayeeAccounts>
 
 /** In an invoice's notes, it makes list and form show the amount as doubtful. */
 export const AMOUNT_CHECK_TAG = '[金额需核对]'
@@ -38,15 +45,32 @@ export function belongsInList(invoice: TableRow, keyword: string): boolean {
   return isInvoiceOpen(invoice) && SEARCHED_COLUMNS.some(hasKeyword)
 }
 
-export function buildBankMap(accounts: readonly BankAccount[]): BankMap {
+/** The names of `namesakes` are keys too. */
+export function buildBankMap(
+  accounts: readonly BankAccount[],
+  namesakes: readonly string[] = [],
+): BankMap {
+  const shared = new Set(namesakes)
+  const byName = Map.groupBy(accounts, ({ payee_name }) => normalizeNameKey(payee_name))
+  byName.delete('')
   return new Map(
-    accounts
-      .filter(({ payee_name }) => payee_name)
-      .map(({ payee_name, payee_bank, payee_account }) => [
-        toTrimmedText(payee_name),
-        { bank: textOf(payee_bank), account: textOf(payee_account) },
-      ]),
+    [...new Set([...byName.keys(), ...shared])].map((name) => [
+      name,
+      {
+        accounts: (byName.get(name) ?? []).map(({ payee_bank, payee_account }) => ({
+          bank: textOf(payee_bank),
+          account: textOf(payee_account),
+        })),
+        isShared: shared.has(name),
+      },
+    ]),
   )
+}
+
+/** What may be filled in for a payee unasked. */
+export function usualAccountOf(banks: BankMap, payee: unknown) {
+  const known = banks.get(normalizeNameKey(payee))
+  return known?.isShared ? undefined : known?.accounts.at(-1)
 }
 
 export function lacksAccount(invoice: TableRow): boolean {
@@ -59,8 +83,10 @@ export function isPaidToUnit(invoice: TableRow, unitName: string): boolean {
 
 export function bankNeedsChecking(invoice: TableRow, banks: BankMap): boolean {
   if (textOf(invoice.notes).includes(BANK_CHECK_TAG)) return true
-  const known = banks.get(toTrimmedText(invoice.payee_name))?.account.trim()
-  return Boolean(known && invoice.payee_account) && known !== toTrimmedText(invoice.payee_account)
+  const account = withoutBlanks(invoice.payee_account)
+  const known = banks.get(normalizeNameKey(invoice.payee_name))?.accounts ?? []
+  const numbers = known.flatMap((it) => withoutBlanks(it.account) || [])
+  return account !== '' && numbers.length > 0 && !numbers.includes(account)
 }
 
 export function amountNeedsChecking(invoice: TableRow): boolean {

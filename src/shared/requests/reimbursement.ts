@@ -235,6 +235,10 @@ export const reimbursementGroups = {
       permission: 'reimbursement.view',
       sensitiveLevel: 'internal',
     }),
+    listNamesakes: request<() => DataEnvelope<string[]>>(
+      'reimbursement:reimbursement:listNamesakes',
+      { module: 'reimbursement', permission: 'reimbursement.view', sensitiveLevel: 'internal' },
+    ),
     listPushDoubts: request<(batchNo: string) => DataEnvelope<string[]>>(
       'reimbursement:reimbursement:listPushDoubts',
       { module: 'reimbursement', permission: 'reimbursement.submit', sensitiveLevel: 'internal' },

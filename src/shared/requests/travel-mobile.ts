@@ -1,6 +1,10 @@
 import type { PreparedPackage } from '../reimbursement/batches.ts'
 import type { DataEnvelope } from '../reimbursement/envelope.ts'
-import type { TravelBatchPrepareResult, TravelSubjectChoices } from '../travel-mobile/batch.ts'
+import type {
+  TravelAccountChoices,
+  TravelBatchPrepareResult,
+  TravelSubjectChoices,
+} from '../travel-mobile/batch.ts'
 import type {
   CaptureImportChoice,
   CaptureImportResult,
@@ -74,7 +78,12 @@ export const travelMobileRequests = {
     sensitiveLevel: 'sensitive',
   }),
   prepareTravelReimbursement: request<
-    (ids: number[], date: string, choices?: TravelSubjectChoices) => TravelBatchPrepareResult
+    (
+      ids: number[],
+      date: string,
+      choices?: TravelSubjectChoices,
+      accounts?: TravelAccountChoices,
+    ) => TravelBatchPrepareResult
   >('travel-reimb:prepare-reimbursement', {
     module: 'reimbursement',
     action: 'travel-reimb.prepare-reimbursement',
@@ -88,6 +97,7 @@ export const travelMobileRequests = {
       batchNo: string,
       prepared?: Partial<PreparedPackage>,
       choices?: TravelSubjectChoices,
+      accounts?: TravelAccountChoices,
     ) => { batchNo: string; count: number }
   >('travel-reimb:confirm-reimbursement', {
     module: 'reimbursement',

@@ -10,12 +10,24 @@ export const TRAVEL_SUBJECT_RULE = '记账科目只能选择“差旅费”或�
 /** By registration id. */
 export type TravelSubjectChoices = Record<string, string | undefined>
 
+/** By registration id: the number of the account to pay, where the payee's name does not tell it. */
+export type TravelAccountChoices = Record<string, string | undefined>
+
 export interface MissingPayeeBank {
   payeeName: string
   payeeBank: string
   payeeAccount: string
+  /** For a payee with several accounts, or one who shares the name with a colleague. */
+  choice?: AccountChoice
   /** Of the payee's incomplete row among the bank accounts. */
   bankAccountId?: number
+}
+
+interface AccountChoice {
+  registrationIds: number[]
+  /** Tells two colleagues of one name apart. */
+  applicationNos: string[]
+  accounts: { payeeBank: string; payeeAccount: string }[]
 }
 
 export type PreparedTravelBatch = PreparedBatch & { missingBanks: MissingPayeeBank[] }

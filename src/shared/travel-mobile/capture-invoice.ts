@@ -28,6 +28,8 @@ export interface CapturePayee {
 export interface CaptureSurroundings {
   /** The payee's rows in the dictionary, oldest first. */
   knownBanks: BankAccount[]
+  /** Two colleagues bear the payee's name, so none of the rows is taken unasked. */
+  isNamesake: boolean
   subject?: AccountSubject
   attachments: CaptureAttachmentResult[]
   now: Date
@@ -47,14 +49,16 @@ export function settleCapturePayee(
 export function buildInvoiceFromCapture(
   capture: PendingCapture,
   choice: CaptureImportChoice,
-  { knownBanks, subject, attachments, now }: CaptureSurroundings,
+  { knownBanks, isNamesake, subject, attachments, now }: CaptureSurroundings,
 ) {
   const payee = settleCapturePayee(capture, choice)
   const typed = { bank: choice.payeeBank, account: choice.payeeAccount }
   const given = payee.type === 'advance' ? typed : printedBankOf(capture)
   // Of a payee's several accounts, the one that the invoice names or that the page has shown.
   const named = toTrimmedText(given.account || typed.account)
-  const known = knownBanks.find(({ payee_account }) => payee_account === named) ?? knownBanks.at(0)
+  const known =
+    knownBanks.find(({ payee_account }) => payee_account === named) ??
+    (isNamesake ? undefined : knownBanks.at(0))
   const bank = toTrimmedText(given.bank) || toTrimmedText(known?.payee_bank)
   const account = toTrimmedText(given.account) || toTrimmedText(known?.payee_account)
   const lacksBank = payee.name && !(bank && account)
@@ -88,7 +92,7 @@ export function buildInvoiceFromCapture(
       ...amountNotes(capture),
       ...payeeNotes(capture, choice, payee),
       ...(lacksBank ? [`[银行账号缺失] 收款人"${payee.name}"缺少开户行或账号。`] : []),
-      ...(payee.type === 'vendor' ? changedAccountNotes(account, knownBanks) : []),
+      ...(payee.type === 'vendor' && !isNamesake ? changedAccountNotes(account, knownBanks) : []),
       ...attachmentNotes(attachments),
     ].join('\n'),
   }

@@ -60,9 +60,13 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
   }
 
   async function loadBanks(): Promise<boolean> {
-    const answer = await quietly(callInBackground(api.crud.findAll, 'bankAccount'))
-    if (answer) banks.value = buildBankMap(answer.data as BankAccount[])
-    return Boolean(answer)
+    const [accounts, namesakes] = await Promise.all([
+      quietly(callInBackground(api.crud.findAll, 'bankAccount')),
+      quietly(callInBackground(api.reimbursement.listNamesakes)),
+    ])
+    if (!accounts || !namesakes) return false
+    banks.value = buildBankMap(accounts.data as BankAccount[], namesakes.data)
+    return true
   }
 
   async function loadUnitName(): Promise<boolean> {

@@ -1,3 +1,4 @@
+import { normalizeNameKey } from '../../shared/identity.ts'
 import type { SoftDuplicateQuery } from '../../shared/invoices/intake.ts'
 import type { Envelope } from '../../shared/reimbursement/envelope.ts'
 import type { BankAccount, StoredRow } from '../../shared/reimbursement/tables.ts'
@@ -19,6 +20,13 @@ export async function searchBankAccounts(keyword: string): Promise<BankAccount[]
   if (!keyword) return []
   const answer = await quietly(api.crud.search('bankAccount', { keyword }))
   return (answer?.data ?? []) as BankAccount[]
+}
+
+/** For filling in unasked: none where two colleagues share the name. */
+export async function searchAccountsToFill(payee: string): Promise<BankAccount[]> {
+  const namesakes = await quietly(api.reimbursement.listNamesakes())
+  const isClear = namesakes && !namesakes.data.includes(normalizeNameKey(payee))
+  return isClear ? searchBankAccounts(payee) : []
 }
 
 export async function findSoftDuplicates(query: SoftDuplicateQuery): Promise<StoredRow[]> {

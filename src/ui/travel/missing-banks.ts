@@ -5,12 +5,16 @@ import { api } from '../bridge.ts'
 
 /** Stops at the first failure. An entry keeps its new row's id, so a second try adds no second row. */
 export async function saveMissingPayeeBanks(entries: MissingPayeeBank[]): Promise<void> {
-  for (const entry of entries)
+  for (const entry of entries.filter((it) => !isKnownAccount(it)))
     try {
       entry.bankAccountId = await saveBankAccount(entry)
     } catch (cause) {
       throw new Error(bankAccountSaveError(entry, messageOf(cause)), { cause })
     }
+}
+
+function isKnownAccount({ choice, payeeAccount }: MissingPayeeBank): boolean {
+  return Boolean(choice?.accounts.some((it) => it.payeeAccount === payeeAccount.trim()))
 }
 
 async function saveBankAccount(entry: MissingPayeeBank): Promise<number> {

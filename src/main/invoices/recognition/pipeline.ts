@@ -11,7 +11,7 @@ import type { InvoiceProcessResult } from '../../../shared/invoices/parse.ts'
 import { softDuplicateQueryOf } from '../../../shared/invoices/soft-duplicates.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
 import { digestOfFile } from '../../app/digests.ts'
-import { findSoftDuplicate } from '../../reimbursement/index.ts'
+import { findSoftDuplicate, isNamesake } from '../../reimbursement/index.ts'
 import { runWhenFree } from '../background.ts'
 import { lookupCached } from './cached.ts'
 import { leavePending, storeRecognizedInvoice } from './outcomes.ts'
@@ -82,6 +82,7 @@ async function complete(read: InvoiceProcessResult): Promise<InvoiceFileResult> 
 /** By the payee alone: on an invoice issued by proxy, the seller is the tax office. */
 function fillBankOfPayee(db: Connection, { invoiceData: row }: InvoiceProcessResult) {
   const { status, account } = matchPayeeBank(db, row.payee_name)
+  if (isNamesake(db, row.payee_name)) return status
   if (account?.payee_bank) row.payee_bank ||= account.payee_bank
   if (account?.payee_account) row.payee_account ||= account.payee_account
   return status

@@ -17,7 +17,7 @@ import type { BankAccount } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { getSetting } from '../../app/settings/index.ts'
-import { spellAsInDictionary } from '../../reimbursement/index.ts'
+import { isNamesake, spellAsInDictionary } from '../../reimbursement/index.ts'
 import { OCR_ENGINE_VERSION, RULE_VERSION } from './caches.ts'
 
 const DEFAULT_LARGE_AMOUNT = 5000
@@ -34,7 +34,8 @@ export function applyBankDefaults(
     FROM bank_account
     WHERE instr(lower(payee_name), lower(?))
     LIMIT 2`
-  applyParsedInvoiceDefaults(row, fields, payee ? db.all<BankCandidate>(sql, [payee]) : [])
+  const isClear = payee && !isNamesake(db, payee)
+  applyParsedInvoiceDefaults(row, fields, isClear ? db.all<BankCandidate>(sql, [payee]) : [])
 }
 
 export function matchPayeeBank(

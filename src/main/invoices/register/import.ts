@@ -1,9 +1,11 @@
 import { formatLocalDateTime } from '../../../shared/dates.ts'
+import { normalizeNameKey } from '../../../shared/identity.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
 import type { StoredRow, TableRow } from '../../../shared/reimbursement/tables.ts'
 import { withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { listNamesakes } from '../../personnel/index.ts'
 import { repos } from '../../reimbursement/index.ts'
 
 /** Fills each line's gaps from the dictionaries. A suspected duplicate is marked, never left out. */
@@ -11,11 +13,13 @@ export function insertRegisterLines(db: Connection, lines: TableRow[]) {
   const subjectOf = byName(db.all('SELECT * FROM account_subject ORDER BY id'), 'name')
   const accounts = db.all<StoredRow>('SELECT * FROM bank_account ORDER BY id')
   const accountOf = byName(accounts, 'payee_name')
+  const namesakes = new Set(listNamesakes(db))
   for (const line of lines) {
     const subject = subjectOf(line.reimbursement_subject)
-    const account =
-      accounts.find(({ payee_name }) => payee_name === line.payee_name) ??
-      accountOf(line.payee_name)
+    const account = namesakes.has(normalizeNameKey(line.payee_name))
+      ? undefined
+      : (accounts.find(({ payee_name }) => payee_name === line.payee_name) ??
+        accountOf(line.payee_name))
     const defaults = withoutEmptyMembers({
       subject_id: subject?.id,
       budget_project: subject?.budget_project,

@@ -71,6 +71,21 @@ test('an amount counts as the cell holds it, and an account that lost digits is 
   assert.match(second.notes, /^\[银行账号需核对\].*末几位已丢失/)
 })
 
+test('a register fills in no account where two colleagues share the name', async () => {
+  await core.sql(`INSERT INTO bank_account (payee_name, payee_account) VALUES ('陶三', '1111')`)
+  const add = (status: string) =>
+    core.sql(`INSERT INTO 人事信息 (姓名, 人员状态) VALUES ('陶 三', ?)`, status)
+  const accountAfter = async (name: string) => {
+    await scan(name, registerBytes([['陶三', '办公费', 5, 20250305]]))
+    return (await invoicesOf('陶三')).at(-1)?.payee_account
+  }
+  await add('在职')
+  await add('调出')
+  assert.equal(await accountAfter('一.xlsx'), '1111')
+  await add('退休')
+  assert.equal(await accountAfter('二.xlsx'), null)
+})
+
 test('of several columns for payee and amount, those count that say what is paid to whom', async () => {
   const header = ['收款单位', '收款单位账号', '收款人开户行', '金额', '支付金额', '实际收款人']
   const lines = [

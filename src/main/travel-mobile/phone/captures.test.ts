@@ -148,6 +148,27 @@ test('an account that replaces the known one is marked for checking', async () =
   assert.deepEqual(await column('SELECT payee_account FROM bank_account'), ['6200000009'])
 })
 
+test('a scan by one of two namesakes takes no account, and a typed one replaces none', async () => {
+  for (const idCard of ['1', '2'])
+    await core.sql(
+      `INSERT INTO 人事信息 (姓名, 身份证号码, 人员状态) VALUES ('陶 一', ?, '在职')`,
+      idCard,
+    )
+  await addBank('陶一', '1111')
+  cloud.captures = [
+    sampleCapture(1, { paid_by: '陶一' }),
+    sampleCapture(2, { paid_by: '陶一', status: 'buyer_mismatch' }),
+  ]
+  await ask('pull')
+  await core.sql(`UPDATE mobile_invoice_captures SET status = 'pending', sync_state = 'pending'
+    WHERE id = 'c2'`)
+  await ask('importCapture', { captureId: 'c2', payeeBank: '支行', payeeAccount: '2222' })
+  assert.deepEqual(await column('SELECT payee_account FROM invoice ORDER BY id'), ['', '2222'])
+  const known = await column('SELECT payee_account FROM bank_account ORDER BY id')
+  assert.deepEqual(known, ['1111', '2222'])
+  await core.sql(`DELETE FROM 人事信息 WHERE 姓名 = '陶 一'`)
+})
+
 for (const [shown, paid] of [
   ['6202', '6202'],
   ['6299', '6201'],

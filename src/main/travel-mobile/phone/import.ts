@@ -21,7 +21,7 @@ import type {
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { discardCopy } from '../../invoices/index.ts'
-import { listAccountsOf, repos } from '../../reimbursement/index.ts'
+import { isNamesake, listAccountsOf, repos } from '../../reimbursement/index.ts'
 import { configOfCapture, downloadCaptureAttachments } from './attachments.ts'
 import { askCloud, CloudTimeoutError } from './cloud.ts'
 import {
@@ -142,14 +142,16 @@ function insertInvoice(
   choice: CaptureImportChoice,
   attachments: CaptureAttachmentResult[],
 ): number {
-  const banks = listAccountsOf(db, settleCapturePayee(capture, choice).name)
+  const payee = settleCapturePayee(capture, choice).name
+  const banks = listAccountsOf(db, payee)
+  const isShared = isNamesake(db, payee)
   const subject = db.get<AccountSubject>('SELECT * FROM account_subject WHERE name = ?', [
     capture.account_subject || null,
   ])
-  const surroundings = { knownBanks: banks, subject, attachments, now: now() }
+  const surroundings = { knownBanks: banks, isNamesake: isShared, subject, attachments, now: now() }
   const invoice = buildInvoiceFromCapture(capture, choice, surroundings)
   const invoiceId = repos.invoice.insert(db, invoice)
-  upsertBankAccountFromCapture(db, invoice, banks)
+  upsertBankAccountFromCapture(db, invoice, banks, isShared)
   return invoiceId
 }
 
@@ -157,10 +159,13 @@ function upsertBankAccountFromCapture(
   db: Connection,
   { payee_name, payee_bank, payee_account }: Omit<BankAccount, 'id'>,
   payeeRows: BankAccount[],
+  isShared: boolean,
 ) {
   if (!payee_name || !payee_account) return
   // Accounts are unique: one that a later row of the payee holds can't go into the first.
-  const known = payeeRows.find((row) => row.payee_account === payee_account) ?? payeeRows[0]
+  const known =
+    payeeRows.find((row) => row.payee_account === payee_account) ??
+    (isShared ? undefined : payeeRows[0])
   if (known)
     repos.bankAccount.update(db, known.id, {
       payee_bank: payee_bank || known.payee_bank || '',

@@ -14,6 +14,7 @@ import {
   splitPayeeAndCompanions,
   TRAVEL_ACCOUNTING_SUBJECTS,
   TRAVEL_SUBJECT_RULE,
+  type TravelAccountChoices,
   type TravelSubjectChoices,
 } from '../../../shared/travel-mobile/batch.ts'
 import { toFiniteNumber } from '../../../shared/travel-mobile/edit.ts'
@@ -25,6 +26,8 @@ import {
 import type { Connection } from '../../app/database/index.ts'
 import {
   findActiveReimbursementSource,
+  isNamesake,
+  listAccountsOf,
   readAccountSubjectsByName,
   readReimbursementUnitIdentity,
 } from '../../reimbursement/index.ts'
@@ -35,19 +38,21 @@ export interface TravelBatchOrder {
   date: string
   batchNo: string
   choices?: TravelSubjectChoices
+  accounts?: TravelAccountChoices
 }
 
 export type TravelBatchReport = ReimbursementBatchReport & { missingBanks: MissingPayeeBank[] }
 
 export function buildTravelBatchReport(db: Connection, order: TravelBatchOrder): TravelBatchReport {
-  const { ids, date, batchNo, choices } = order
+  const { ids, date, batchNo, choices, accounts } = order
   const { applications, settingsBySchool } = selectTravelApplicationsForBatch(db, ids)
   const unit = readReimbursementUnitIdentity(db, textOf(applications[0].unit_name))
   const subjects = readAccountSubjectsByName(db)
 
   const detailRows = applications.map((registration, index) => {
     const subject = reimbursementSubjectForApplication(registration, settingsBySchool, choices)
-    return detailRowOf(db, registration, index + 1, subject, subjects.get(subject))
+    const bank = payeeAccountOf(db, registration, accounts?.[registration.id])
+    return detailRowOf(registration, index + 1, bank, subject, subjects.get(subject))
   })
   const errors = detailRows.flatMap((line) =>
     errorsOf(db, line, subjects.has(line.reimbursementSubject)),
@@ -69,14 +74,13 @@ function selectTravelApplicationsForBatch(db: Connection, ids: number[]): Travel
 
 /** The order of the fields is part of the fingerprint. */
 function detailRowOf(
-  db: Connection,
   registration: TravelRegistration,
   seq: number,
+  bank: BankAccount | undefined,
   subjectName: string,
   subject?: AccountSubject,
 ): ReportLine {
   const { payeeName, companions } = splitPayeeAndCompanions(registration.applicant_name)
-  const bank = payeeName ? findUniquePayeeBankAccount(db, payeeName) : undefined
   const number = textOf(registration.application_no)
   const company = companions.length ? `同行：${companions.join('、')}` : ''
   return {
@@ -114,22 +118,47 @@ function errorsOf(db: Connection, line: ReportLine, isSubjectKnown: boolean): st
 
 function missingBanksOf(db: Connection, lines: ReportLine[]): MissingPayeeBank[] {
   const lacking = lines.filter((line) => line.payeeName && !(line.payeeBank && line.payeeAccount))
-  return distinct(lacking.map(({ payeeName }) => payeeName)).map((payeeName) => {
-    const bank = findUniquePayeeBankAccount(db, payeeName)
+  const namesakes = new Set(
+    distinct(lacking.map(({ payeeName }) => payeeName)).filter((name) => isNamesake(db, name)),
+  )
+  // Two journeys under one name may be those of two colleagues.
+  const groups = Map.groupBy(lacking, ({ payeeName, id }) =>
+    namesakes.has(payeeName) ? `${payeeName} ${id}` : payeeName,
+  )
+  return [...groups.values()].map((own) => {
+    const [{ payeeName }] = own
+    const accounts = listPayableAccountsOf(db, payeeName)
+    if (accounts.length > 1 || namesakes.has(payeeName)) {
+      const registrationIds = own.map(({ id }) => id)
+      const applicationNos = own.map((line) => line.sourceNo || String(line.id))
+      const choice = { registrationIds, applicationNos, accounts: accounts.map(bankTextsOf) }
+      return { payeeName, ...bankTextsOf(), choice }
+    }
+    const bank = listAccountsOf(db, payeeName).at(-1)
     return { payeeName, ...bankTextsOf(bank), ...(bank && { bankAccountId: bank.id }) }
   })
 }
 
-/** Never guesses between two accounts. */
-function findUniquePayeeBankAccount(db: Connection, payee: string): BankAccount | undefined {
-  const rows = db
-    .all<BankAccount>('SELECT * FROM bank_account WHERE instr(payee_name, ?) ORDER BY id DESC', [
-      payee,
-    ])
-    .filter(({ payee_name }) => toTrimmedText(payee_name) === payee)
-  if (distinct(rows.map((row) => JSON.stringify(bankTextsOf(row)))).length > 1)
-    throw new Error(`「${payee}」匹配到多个银行账号，请先在银行账号表中确认后再报账`)
-  return rows[0]
+/** Never guesses between two accounts, or between two colleagues of one name. */
+function payeeAccountOf(
+  db: Connection,
+  { applicant_name }: TravelRegistration,
+  chosen?: string,
+): BankAccount | undefined {
+  const payee = splitPayeeAndCompanions(applicant_name).payeeName
+  const accounts = listPayableAccountsOf(db, payee)
+  if (chosen) return accounts.find((row) => bankTextsOf(row).payeeAccount === chosen.trim())
+  return accounts.length === 1 && !isNamesake(db, payee) ? accounts[0] : undefined
+}
+
+/** Each once, the newest first. */
+function listPayableAccountsOf(db: Connection, payee: string): BankAccount[] {
+  const whole = listAccountsOf(db, payee)
+    .map((row) => ({ row, texts: bankTextsOf(row) }))
+    .filter(({ texts }) => texts.payeeBank && texts.payeeAccount)
+  return [
+    ...new Map(whole.map(({ row, texts }) => [JSON.stringify(texts), row])).values(),
+  ].reverse()
 }
 
 function bankTextsOf(bank?: BankAccount) {

@@ -9,6 +9,7 @@ import {
 } from '../../../shared/reimbursement/batches.ts'
 import { textOf } from '../../../shared/reimbursement/tables.ts'
 import type {
+  TravelAccountChoices,
   TravelBatchPrepareResult,
   TravelSubjectChoices,
 } from '../../../shared/travel-mobile/batch.ts'
@@ -34,6 +35,7 @@ export async function prepareTravelReimbursementBatch(
   registrationIds: number[],
   date: string,
   choices?: TravelSubjectChoices,
+  accounts?: TravelAccountChoices,
 ): Promise<TravelBatchPrepareResult> {
   const ids = selectedIds(registrationIds)
   if (ids.length > MAX_BATCH_LINES) throw new Error('单次报账最多100条，请拆分批次')
@@ -41,7 +43,7 @@ export async function prepareTravelReimbursementBatch(
 
   const report = await transact((db) => {
     const batchNo = allocateReimbursementBatchNo(db, textOf(date))
-    return buildTravelBatchReport(db, { ids, date: textOf(date), batchNo, choices })
+    return buildTravelBatchReport(db, { ids, date: textOf(date), batchNo, choices, accounts })
   })
   assertReportHasNoErrors(report)
   const { missingBanks, batchNo } = report
@@ -55,10 +57,11 @@ export async function confirmTravelReimbursementBatch(
   batchNo: string,
   prepared?: Partial<PreparedPackage>,
   choices?: TravelSubjectChoices,
+  accounts?: TravelAccountChoices,
 ): Promise<{ batchNo: string; count: number }> {
   const ids = selectedIds(registrationIds)
   if (!batchNo) throw new Error('批次号为空，请重新生成报账表')
-  const order = { ids, date: textOf(date), batchNo: textOf(batchNo), choices }
+  const order = { ids, date: textOf(date), batchNo: textOf(batchNo), choices, accounts }
   const { importPath, reportFingerprint } = await keepOrRewritePackage(order, prepared)
 
   return transact((db) => {
@@ -86,7 +89,8 @@ function buildConfirmableReport(db: Connection, order: TravelBatchOrder, fingerp
   const report = buildTravelBatchReport(db, order)
   assertReportHasNoErrors(report)
   const payees = report.missingBanks.map(({ payeeName }) => payeeName)
-  if (payees.length) throw new Error(`以下人员仍缺银行信息：${payees.join('、')}`)
+  if (payees.length)
+    throw new Error(`以下人员仍缺银行信息，或尚未选择收款账号：${payees.join('、')}`)
   if (fingerprint && fingerprint !== batchImportFingerprint(report))
     throw new Error('差旅登记金额、银行信息或记账科目已改变，请重新生成报账表')
   return report

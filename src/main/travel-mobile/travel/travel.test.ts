@@ -9,6 +9,8 @@ import {
   sampleTripLine,
   startTravelService,
 } from '../../../../tests/support/travel-service.ts'
+import type { ReportLine } from '../../../shared/reimbursement/batches.ts'
+import type { MissingPayeeBank } from '../../../shared/travel-mobile/batch.ts'
 
 const askTravel = (core: TestCore, action: string, ...values: unknown[]) =>
   core.request(`travel-reimb:${action}`, ...values)
@@ -172,9 +174,37 @@ describe('travel', { concurrency: true }, () => {
         message:
           '第1行(张三)记账科目只能选择“差旅费”或“培训费”；第2行(CL20240002)缺姓名；第2行(CL20240002)金额无效',
       })
+    })
+
+    test('of several accounts the clerk chooses one, and for namesakes one for each journey', async () => {
+      service.applications.push(sampleRegistration(2))
+      await listed()
       await addBank('6228001')
       await addBank('6228002')
-      await assert.rejects(prepare(), /「张三」匹配到多个银行账号/)
+      const ids = [70001, 70002]
+      const choicesOf = async () =>
+        (await prepare(ids)).missingBanks.map(({ choice }: MissingPayeeBank) => [
+          choice?.registrationIds,
+          choice?.accounts.map(({ payeeAccount }) => payeeAccount),
+        ])
+      const known = ['6228002', '6228001']
+      assert.deepEqual(await choicesOf(), [[ids, known]])
+      for (const idCard of ['1', '2'])
+        await core.sql(
+          `INSERT INTO 人事信息 (姓名, 身份证号码, 人员状态) VALUES ('张　三', ?, '在职')`,
+          idCard,
+        )
+      assert.deepEqual(await choicesOf(), [
+        [[70001], known],
+        [[70002], known],
+      ])
+      const accounts = { 70001: '6228001', 70002: '6228002' }
+      const { detailRows } = await ask('prepare-reimbursement', ids, '2024-03-20', {}, accounts)
+      assert.deepEqual(
+        detailRows.map(({ payeeAccount }: ReportLine) => payeeAccount),
+        Object.values(accounts),
+      )
+      await core.sql(`DELETE FROM 人事信息 WHERE 姓名 = '张　三'`)
     })
   })
 })

@@ -2,7 +2,11 @@
 
 import { reactive, ref, shallowRef } from 'vue'
 import { formatLocalDate } from '../../../shared/dates.ts'
-import { remainingAmountOf } from '../../../shared/invoices/rows.ts'
+import {
+  type BankMap,
+  bankNeedsChecking,
+  remainingAmountOf,
+} from '../../../shared/invoices/rows.ts'
 import { changeSubject, findSubject, summaryOfSubject } from '../../../shared/invoices/subjects.ts'
 import {
   type BatchLineTexts,
@@ -29,6 +33,8 @@ export interface BatchLine extends BatchLineTexts {
   amount?: number
   reimbursedAmount: number
   remainingAmount: number
+  /** Marked as in the list of invoices. */
+  isAccountDoubtful: boolean
 }
 
 /** The report with what it was prepared from: exactly that is confirmed. */
@@ -48,7 +54,7 @@ export function useBatchReimbursement(register: InvoiceRegister) {
     if (!(await confirmRepeats(register.selected))) return
     date.value = formatLocalDate(new Date())
     prepared.value = undefined
-    lines.value = register.selected.map(lineOf)
+    lines.value = register.selected.map((invoice) => lineOf(invoice, register.banks))
     for (const line of lines.value) applyBatchRowSubject(line, line.reimbursementSubject)
     isOpen.value = true
     void loadReimbursementPrintSettings()
@@ -114,7 +120,7 @@ export function useBatchReimbursement(register: InvoiceRegister) {
   })
 }
 
-function lineOf(invoice: StoredRow): BatchLine {
+function lineOf(invoice: StoredRow, banks: BankMap): BatchLine {
   return {
     ...lineTextsOf(invoice),
     id: invoice.id,
@@ -122,6 +128,7 @@ function lineOf(invoice: StoredRow): BatchLine {
     amount: remainingAmountOf(invoice),
     reimbursedAmount: Number(invoice.reimbursed_amount ?? 0),
     remainingAmount: remainingAmountOf(invoice),
+    isAccountDoubtful: bankNeedsChecking(invoice, banks),
   }
 }
 

@@ -1,6 +1,7 @@
 /** The form in which one invoice is entered, completed after recognition, or edited. */
 
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { normalizeNameKey } from '../../../shared/identity.ts'
 import {
   blankInvoiceRecord,
   type InvoiceRecord,
@@ -11,7 +12,12 @@ import type { FieldConflictRow } from '../../../shared/invoices/parse-state.ts'
 import { softDuplicateQueryOf } from '../../../shared/invoices/soft-duplicates.ts'
 import { changeSubject } from '../../../shared/invoices/subjects.ts'
 import { parseJsonList } from '../../../shared/json.ts'
-import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import {
+  type BankAccount,
+  type StoredRow,
+  type TableRow,
+  textOf,
+} from '../../../shared/reimbursement/tables.ts'
 import { showToast, useDeed } from '../../kit/index.ts'
 import { trackAccountHolder } from '../account-holder.ts'
 import { useDuplicateHint } from '../duplicates/hint.ts'
@@ -35,6 +41,15 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
   const serial = ref(0)
   const filePath = computed(() => opening.value.sourceFile || textOf(record.value.file_path))
   const accountHolder = trackAccountHolder()
+  /** The dictionary's row from which the account was filled in. */
+  const filledFrom = shallowRef<BankAccount>()
+  /** A part of a name finds others too, and 王芳芳 is not 王芳. */
+  const otherHolder = computed(() => {
+    const { payee_name, payee_account } = record.value
+    const { payee_name: holder, payee_account: account } = filledFrom.value ?? {}
+    const isOther = normalizeNameKey(holder) !== normalizeNameKey(payee_name)
+    return account && account === payee_account && isOther ? textOf(holder) : ''
+  })
   let lastSavedSubject = ''
 
   const duplicates = useDuplicateHint(() => ({
@@ -60,6 +75,7 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
   function open(values: TableRow, how: Opening) {
     record.value = blankInvoiceRecord(values)
     accountHolder.remember(record.value)
+    filledFrom.value = undefined
     opening.value = how
     serial.value += 1
     duplicates.clear()
@@ -101,6 +117,8 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
     filePath,
     duplicates,
     accountHolder,
+    filledFrom,
+    otherHolder,
     saving,
     openNew,
     openInvoice,

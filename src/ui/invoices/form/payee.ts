@@ -1,10 +1,11 @@
 /** How the form helps with the payee and the account. */
 
+import { normalizeNameKey } from '../../../shared/identity.ts'
 import { reimburserOf } from '../../../shared/invoices/form-record.ts'
 import { isAdvance } from '../../../shared/invoices/rows.ts'
 import { type BankAccount, textOf } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { searchBankAccounts } from '../requests.ts'
+import { searchAccountsToFill } from '../requests.ts'
 import type { InvoiceForm } from './form.ts'
 
 export function choosePayee(form: InvoiceForm, account: BankAccount) {
@@ -43,14 +44,18 @@ async function fillBank(form: InvoiceForm) {
   const { record } = form
   const name = toTrimmedText(record.payee_name)
   if (record.payee_account) return
-  const accounts = await searchBankAccounts(name)
-  const exact = accounts.find(({ payee_name }) => toTrimmedText(payee_name) === name)
+  const accounts = await searchAccountsToFill(name)
+  const exact = accounts.find(
+    ({ payee_name }) => normalizeNameKey(payee_name) === normalizeNameKey(name),
+  )
   const account = exact ?? (accounts.length === 1 ? accounts[0] : undefined)
   const isSame = form.isOpen && form.record === record && toTrimmedText(record.payee_name) === name
   if (account && isSame && !record.payee_account) takeAccount(form, account)
 }
 
-function takeAccount({ record, accountHolder }: InvoiceForm, account?: BankAccount) {
+function takeAccount(form: InvoiceForm, account?: BankAccount) {
+  const { record, accountHolder } = form
+  form.filledFrom = account
   record.payee_bank = textOf(account?.payee_bank)
   record.payee_account = textOf(account?.payee_account)
   accountHolder.remember(record)

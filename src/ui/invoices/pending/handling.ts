@@ -20,7 +20,7 @@ import { showToast } from '../../kit/index.ts'
 import { reasonOf } from '../../reimbursement/index.ts'
 import type { InvoiceForm } from '../form/form.ts'
 import type { InvoiceRegister } from '../register.ts'
-import { answerOf, quietly, searchBankAccounts } from '../requests.ts'
+import { answerOf, quietly, searchAccountsToFill } from '../requests.ts'
 import { insertInvoice, nameFileAfterInvoice } from '../storing.ts'
 import type { PendingFileEntry, PendingInvoiceFiles } from './files.ts'
 
@@ -71,7 +71,7 @@ export async function readPendingFile(
 
   const result = answer.data
   const record = recordOfParseResult(result)
-  const accounts = await searchBankAccounts(settleInvoicePayee(record, result.fields))
+  const accounts = await searchAccountsToFill(settleInvoicePayee(record, result.fields))
   applyParsedInvoiceDefaults(record, result.fields, accounts)
   const conflicts = buildFieldConflictRows(result.mismatch)
   return { result, record, conflicts, state: buildPendingParseState(path, result, record) }

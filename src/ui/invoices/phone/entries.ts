@@ -1,6 +1,7 @@
 /** A waiting capture together with the payee that the user chooses for it. */
 
-import type { BankMap } from '../../../shared/invoices/rows.ts'
+import { normalizeNameKey } from '../../../shared/identity.ts'
+import { type BankMap, usualAccountOf } from '../../../shared/invoices/rows.ts'
 import { printedBankOf } from '../../../shared/travel-mobile/capture-invoice.ts'
 import { issuerOrSellerName } from '../../../shared/travel-mobile/capture-reading.ts'
 import type { CaptureImportChoice, PendingCapture } from '../../../shared/travel-mobile/captures.ts'
@@ -19,12 +20,12 @@ export function toCaptureEntry(
   previous?: CaptureEntry,
 ): CaptureEntry {
   const vendor = issuerOrSellerName(capture)
-  const isVendorKnown = !capture.reimburser_name && banks.has(vendor)
+  const isVendorKnown = !capture.reimburser_name && isKnownPayee(banks, vendor)
   const payeeType = previous?.payeeType ?? (isVendorKnown ? 'vendor' : 'advance')
   const advancePayeeName = previous?.advancePayeeName || capture.reimburser_name || ''
   const isDirect = payeeType === 'vendor'
   const accountHolder = isDirect ? vendor : (previous?.accountHolder ?? advancePayeeName)
-  const known = banks.get(accountHolder)
+  const known = usualAccountOf(banks, accountHolder)
   const given = isDirect
     ? printedBankOf(capture)
     : { bank: previous?.payeeBank, account: previous?.payeeAccount }
@@ -38,6 +39,10 @@ export function toCaptureEntry(
   }
 }
 
+function isKnownPayee(banks: BankMap, name: string): boolean {
+  return Boolean(banks.get(normalizeNameKey(name))?.accounts.length)
+}
+
 /** Empty while nobody is named for an advance. */
 export function payeeNameOf(entry: CaptureEntry): string {
   if (entry.payeeType === 'vendor') return issuerOrSellerName(entry)
@@ -49,7 +54,7 @@ export function onCapturePayeeChange(entry: CaptureEntry, banks: BankMap) {
   const name = payeeNameOf(entry)
   if (entry.payeeType === 'advance') entry.advancePayeeName = name
   // An account may be typed before the name that it belongs to.
-  const keepsTyped = entry.accountHolder ? entry.accountHolder === name : !banks.has(name)
+  const keepsTyped = entry.accountHolder ? entry.accountHolder === name : !isKnownPayee(banks, name)
   const typed = keepsTyped ? {} : { payeeBank: '', payeeAccount: '' }
   Object.assign(entry, toCaptureEntry(entry, banks, { ...entry, ...typed, accountHolder: name }))
 }
