@@ -15,7 +15,7 @@ import {
 } from './page.ts'
 import { type Allocation, findQuotaForAllocation } from './pickers.ts'
 import { status } from './report.ts'
-import type { SalaryItem } from './rules.ts'
+import { isAlike, type SalaryItem } from './rules.ts'
 
 export const REREAD_MS = 8000
 
@@ -25,7 +25,7 @@ export async function executeAllocation(
   allocation: Allocation,
 ): Promise<number> {
   const { amount, label } = allocation
-  const { page, item } = await rereadItem(expected, amount)
+  const { page, item, items } = await rereadItem(expected, amount)
   const which = `${item.name} / ${label}`
   status(
     `逐条处理：${item.name}\n当前剩余工资项金额：${money(item.amount)}\n当前指标：${label}\n调整金额：${money(amount)}`,
@@ -43,7 +43,7 @@ export async function executeAllocation(
   await sleep(350)
   stopOn(await clickSave(page), `保存失败：${which}`)
 
-  await waitForItemAmountToSettle(item, amount)
+  if (!(await waitUntilLess(item, items)) && item.showsUnmatched) throw notSaved(item)
   // An item is gone when it is matched, but also when the login has ended and taken the page along.
   if (!findPaymentPage()) throw new Error(`保存后没有重新找到工资单数据列表：${item.name}`)
   await sleep(500)
@@ -64,7 +64,12 @@ async function rereadItem(expected: SalaryItem, needed: number) {
     throw new Error(
       `当前工资项剩余金额小于本次挂接金额：${name}，剩余 ${money(item.amount)}，本次需要 ${money(needed)}`,
     )
-  return { page: found.page, item }
+  return { ...found, item }
+}
+
+/** The page tells of a refused commit only in a dialog, which has been confirmed away. */
+export function notSaved({ name, amount }: SalaryItem): Error {
+  return new Error(`保存失败：${name} 仍有 ${money(amount)} 未匹配，没有生成支付申请`)
 }
 
 /** The reason stays in sight: the next status would replace it at once. */
@@ -72,13 +77,15 @@ function stopOn(reason: string | undefined, failure: string) {
   if (reason) throw new Error(`${failure}\n${reason}`)
 }
 
-async function waitForItemAmountToSettle(before: SalaryItem, allocated: number) {
+/** False when the page shows the item as before, however long one waits. */
+async function waitUntilLess(item: SalaryItem, before: readonly SalaryItem[]) {
+  const countUnchanged = (items: readonly SalaryItem[] = []) =>
+    items.filter((each) => isAlike(each, item) && each.amount === item.amount).length
+  const isLess = (items?: readonly SalaryItem[]) => countUnchanged(items) < countUnchanged(before)
   const deadline = Date.now() + 10_000
   while (Date.now() < deadline) {
-    const items = (await waitForItemRows(2000))?.items ?? []
-    const item = findItemRow(items, { ...before, amount: minus(before.amount, allocated) })
-    if (!item || !amountsAgree(item.amount, before.amount)) return
+    if (isLess((await waitForItemRows(2000))?.items)) return true
     await sleep(500)
   }
-  await waitForItemRows(REREAD_MS)
+  return isLess((await waitForItemRows(REREAD_MS))?.items)
 }

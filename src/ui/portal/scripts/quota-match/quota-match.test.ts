@@ -73,6 +73,16 @@ for (const [what, answer, told] of [
     assert.deepEqual([...spent(), bench.state().isPaid], [6000, 4000, 0, false])
   })
 
+test('a share that the portal refuses once is not planned again', async () => {
+  bench.portal.misbehave('payment/match', {
+    answer: { message: '系统繁忙' },
+    times: 1,
+    when: ({ body }) => Number(body.amount) === 5000,
+  })
+  assert.match(await match(), /^额度匹配停止：保存失败：基本工资实发 仍有 5,000.00 未匹配/)
+  assert.deepEqual([...spent(), bench.state().isPaid], [1000, 4000, 0, false])
+})
+
 test('the school’s generated month is matched with the program’s own figures', async () => {
   await bench.core.setNow(SAMPLE_DAY)
   await generateMonth(bench.core, await prepareMonth(bench.core))

@@ -22,6 +22,11 @@ export interface SalaryItem {
   amount: number
 }
 
+/** Apart from their amounts. */
+export function isAlike(a: SalaryItem, b: SalaryItem): boolean {
+  return a.name === b.name && a.typeText === b.typeText
+}
+
 export type Plan = { allocations: Allocation[]; reason?: undefined } | { reason: string }
 
 /** A share of an item, with the way to its quotas. */
@@ -148,7 +153,7 @@ const RULES: Rule[] = [
   ),
 ]
 
-/** Every share is planned against the balances as they were read. */
+/** Each share is planned against what the shares before it leave of the balances. */
 export function buildAllocations(
   item: SalaryItem,
   quotas: readonly Quota[],
@@ -169,10 +174,13 @@ export function buildAllocations(
   if (!amountsAgree(item.amount, total))
     return { reason: amountMismatchReason(rule.title, item.amount, total) }
 
+  const left = quotas.map((quota) => ({ ...quota }))
   const allocations: Allocation[] = []
   for (const { amount, pick, failure } of shares.filter(({ amount }) => amount > 0)) {
-    const picked = pick(quotas, amount)
+    const picked = pick(left, amount)
     if (!picked) return { reason: `${failure}。金额：${money(amount)}` }
+    for (const { quota, amount } of [picked].flat())
+      quota.available = minus(quota.available, amount)
     allocations.push(...[picked].flat())
   }
   return { allocations }

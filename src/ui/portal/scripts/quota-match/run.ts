@@ -7,7 +7,7 @@ import { rowIndexOf } from '../common/drawn-rows.ts'
 import { click, findButton } from '../common/elements.ts'
 import type { PortalScriptResult } from '../common/status.ts'
 import { sleep, waitFor } from '../common/waiting.ts'
-import { executeAllocation, REREAD_MS } from './allocation.ts'
+import { executeAllocation, notSaved, REREAD_MS } from './allocation.ts'
 import {
   clickWindowConfirm,
   ensureSalaryBatch001,
@@ -21,7 +21,7 @@ import {
 } from './page.ts'
 import { mergeAllocations } from './pickers.ts'
 import { status, VERSION } from './report.ts'
-import { buildAllocations } from './rules.ts'
+import { buildAllocations, isAlike } from './rules.ts'
 import { checkTotalBeforeMatch } from './total-check.ts'
 
 const LONGEST_WAIT_MS = 30_000
@@ -44,9 +44,10 @@ export async function matchQuotas(local: () => LocalSalarySummary): Promise<Matc
       return { ok: false, code: 'not-page', message }
     }
     ensureSalaryBatch001(page)
-    const { ok, message } = checkTotalBeforeMatch(await buildDetails(page), local())
+    const items = await buildDetails(page)
+    const { ok, message } = checkTotalBeforeMatch(items, local())
     status(message, ok ? 'ok' : 'err')
-    return ok ? await matchItems(page, local) : { ok, code: 'total-mismatch', message }
+    return ok ? await matchItems(page, items, local) : { ok, code: 'total-mismatch', message }
   } catch (error) {
     status(`额度匹配停止：${messageOf(error)}`, 'err')
     return { ok: false, message: messageOf(error) }
@@ -67,15 +68,21 @@ async function buildDetails(page: Document): Promise<ItemRow[]> {
 
 async function matchItems(
   firstPage: Document,
+  checked: readonly ItemRow[],
   local: () => LocalSalarySummary,
 ): Promise<MatchResult> {
   const keyOf = ({ name, amount, row }: ItemRow) => `${name}|${amount}|${rowIndexOf(row)}`
-  const processed = new Set<string>()
+  const processed = new Map<string, ItemRow>()
+  const countAlike = (items: Iterable<ItemRow>, item: ItemRow) =>
+    [...items].filter((each) => isAlike(each, item)).length
+  // What a plan has left of its item is not planned again.
+  const isNew = (item: ItemRow) =>
+    !processed.has(keyOf(item)) && countAlike(processed.values(), item) < countAlike(checked, item)
   let page = firstPage
   while (processed.size < MOST_ITEMS) {
     const found = await waitForItemRows(REREAD_MS)
     page = found?.page ?? page
-    const item = found?.items.find((each) => !processed.has(keyOf(each)))
+    const item = found?.items.find(isNew)
     if (!item) break
     const reason = await matchItem(page, item, local)
     if (reason) {
@@ -83,7 +90,7 @@ async function matchItems(
       status(`额度匹配停止，以下项目未处理：\n${skipped.join('\n')}`, 'warn')
       return { ok: false, matchedCount: processed.size, skipped, message: '有项目未找到足够额度' }
     }
-    processed.add(keyOf(item))
+    processed.set(keyOf(item), item)
     status(`已完成第 ${processed.size} 项：${item.name}，正在检查是否还有未匹配工资项...`, 'ok')
     await sleep(1200)
   }
@@ -111,12 +118,8 @@ async function matchItem(page: Document, item: ItemRow, local: () => LocalSalary
 }
 
 async function finish(page: Document, matchedCount: number): Promise<MatchResult> {
-  // The page tells of a refused commit only in a dialog, which has been confirmed away.
   const unsaved = readItems(page).find(({ showsUnmatched }) => showsUnmatched)
-  if (unsaved)
-    throw new Error(
-      `保存失败：${unsaved.name} 仍有 ${money(unsaved.amount)} 未匹配，没有生成支付申请`,
-    )
+  if (unsaved) throw notSaved(unsaved)
   const done = `额度匹配完成：已保存 ${matchedCount} 项。`
   status(`${done}正在生成支付申请...`, 'ok')
   const problem = await createPayment(page)
