@@ -267,6 +267,14 @@ test('the fullest funding table gives the amounts of the own unit', async () => 
   )
   assert.equal(own.message, '读取 2 个单位；已按单位设置过滤为 1 个单位')
 
+  const [school] = prefill.rows
+  const rows = [
+    { ...school, budgetCode: '201003', unitName: '青禾中心学校附属幼儿园' },
+    { ...school, budgetCode: '201002' },
+  ]
+  const byCode = { ...unit, unitImportCode: '201002' }
+  assert.deepEqual(filterPersonnelExpensePlanRows({ ...prefill, rows }, byCode).rows, [rows[1]])
+
   await mkdir(importedFolder(), { recursive: true })
   const archived = await readPersonnelFundingTableFromFolder(importFolderPath())
   assert.match(archived.filePath ?? '', /已导入.全_人员经费_\d+\.xlsx$/)

@@ -1,9 +1,6 @@
 import type { UnitSettings } from '../../shared/app/settings.ts'
-import type {
-  FundingTableUnitRow,
-  PersonnelExpensePlanPrefill,
-} from '../../shared/import-folder/personnel-funding.ts'
-import { unitNamesAgree } from '../../shared/portal/units.ts'
+import type { PersonnelExpensePlanPrefill } from '../../shared/import-folder/personnel-funding.ts'
+import { rowsOfUnit, unitNamesAgree } from '../../shared/portal/units.ts'
 import { withoutBlanks } from '../../shared/text.ts'
 
 /** Narrows a funding table of many units to the own one; when none matches, all of them stay. */
@@ -13,10 +10,11 @@ export function filterPersonnelExpensePlanRows(
 ): PersonnelExpensePlanPrefill {
   if (!prefill.ok || prefill.rows.length <= 1) return prefill
   const ownCode = withoutBlanks(unitImportCode)
-  const isOwn = ({ budgetCode = '', unitName }: FundingTableUnitRow) =>
-    (ownCode !== '' && withoutBlanks(budgetCode) === ownCode) ||
-    unitNamesAgree(unitName, unitFullName)
-  const rows = prefill.rows.filter(isOwn)
+  const rows = rowsOfUnit(
+    prefill.rows,
+    ({ budgetCode }) => ownCode !== '' && withoutBlanks(budgetCode) === ownCode,
+    ({ unitName }) => unitNamesAgree(unitName, unitFullName),
+  )
   if (!rows.length) return prefill
   const note = `已按单位设置过滤为 ${rows.length} 个单位`
   return { ...prefill, rows, message: [prefill.message, note].filter(Boolean).join('；') }

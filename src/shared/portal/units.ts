@@ -17,3 +17,13 @@ export function unitNamesAgree(first: string, second: string): boolean {
   const [a, b] = [first, second].map((name) => withoutBlanks(name).replace(/^\d{3,}/, ''))
   return namesOverlap(a, b)
 }
+
+/** Only those that carry the unit's code; names decide where none does. */
+export function rowsOfUnit<Row>(
+  rows: readonly Row[],
+  carriesCode: (row: Row) => boolean,
+  hasName: (row: Row) => boolean,
+): Row[] {
+  const byCode = rows.filter(carriesCode)
+  return byCode.length ? byCode : rows.filter(hasName)
+}

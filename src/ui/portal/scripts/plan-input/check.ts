@@ -1,6 +1,6 @@
 import { formatMoneyZh as money, roundMoney, sumMoney } from '../../../../shared/money.ts'
 import { sleep } from '../common/waiting.ts'
-import { type Booking, storeDraft } from './draft.ts'
+import { type Booking, removeDraft, storeDraft } from './draft.ts'
 import {
   EXPENSE_ITEMS,
   type Expense,
@@ -17,6 +17,8 @@ export function checkAndTick(
   booking: Booking,
   unit: PlanUnit,
 ): number | undefined {
+  // Or the batch page would send what an earlier check has left.
+  removeDraft()
   const expenses = collectExpenses(typed)
   if (!expenses) return undefined
   const lines = readLines(LIST_GRID)

@@ -6,7 +6,7 @@ import type {
   PersonnelExpensePlanPrefill,
 } from '../../../../shared/import-folder/personnel-funding.ts'
 import { formatMoneyZh, roundMoney } from '../../../../shared/money.ts'
-import { unitNamesAgree } from '../../../../shared/portal/units.ts'
+import { rowsOfUnit, unitNamesAgree } from '../../../../shared/portal/units.ts'
 import { withoutBlanks } from '../../../../shared/text.ts'
 import { fieldOf, type PortalAnswer } from '../common/answers.ts'
 import { readAmount } from '../common/drawn-rows.ts'
@@ -107,7 +107,7 @@ export function placeExpenses(
   lines: readonly PortalAnswer[],
   unit: PlanUnit,
 ) {
-  const own = lines.filter((line) => belongsToUnit(line, unit))
+  const own = linesOfUnit(lines, unit)
   const free = new Set(own.length ? own : lines)
   const placed: PlacedExpense[] = []
   const errors: string[] = []
@@ -139,10 +139,11 @@ export function choosePrefillRow(
   if (rows.length === 1) return rows[0]
   const agency = lines.map((line) => fieldOf(line, 'agency_code_name')).find(Boolean) ?? ''
   const code = agency.match(/\d{3,}/)?.[0]
-  return rows.find(
-    ({ budgetCode, unitName }) =>
-      (code && withoutBlanks(budgetCode) === code) || unitNamesAgree(unitName, agency),
-  )
+  return rowsOfUnit(
+    rows,
+    ({ budgetCode }) => code !== undefined && withoutBlanks(budgetCode) === code,
+    ({ unitName }) => unitNamesAgree(unitName, agency),
+  )[0]
 }
 
 function whyNot({ amount }: Expense, balances: number[]): string {
@@ -150,11 +151,15 @@ function whyNot({ amount }: Expense, balances: number[]): string {
   return `可用余额不足，需要 ${formatMoneyZh(amount)}，当前匹配行最大余额 ${formatMoneyZh(Math.max(...balances))}`
 }
 
-function belongsToUnit(line: PortalAnswer, unit: PlanUnit): boolean {
+function linesOfUnit(lines: readonly PortalAnswer[], unit: PlanUnit): PortalAnswer[] {
   const code = withoutBlanks(unit.code)
-  const agency = withoutBlanks(line.agency_code_name)
-  const hasCode = code !== '' && (withoutBlanks(line.agency_code) === code || agency.includes(code))
-  return hasCode || unitNamesAgree(agency, unit.name)
+  const agencyOf = (line: PortalAnswer) => withoutBlanks(line.agency_code_name)
+  return rowsOfUnit(
+    lines,
+    (line) =>
+      code !== '' && (withoutBlanks(line.agency_code) === code || agencyOf(line).includes(code)),
+    (line) => unitNamesAgree(agencyOf(line), unit.name),
+  )
 }
 
 function joinFields(line: PortalAnswer, fields: string[], between = ''): string {

@@ -61,6 +61,35 @@ test('one amount over its balance leaves everything unticked', async () => {
   assert.equal(await bench.view.run(`${WORK}.querySelector('.datagrid input:checked')`), null)
 })
 
+test('a failed check leaves no earlier plan waiting for the batch page', async () => {
+  const amounts = { baseSalary: 9000 }
+  await bench.open(PLAN_LIST, { prefill: { ok: true, rows: [{ unitName: '某校', amounts }] } })
+  await bench.press('#salary-plan-input-btn')
+  const isWaiting = () => bench.view.run('sessionStorage.length === 1')
+  await bench.press('[name=check]')
+  assert.equal(await isWaiting(), true)
+  await bench.view.run(`void (${WORK}.querySelector('[name=baseSalary]').value = '12000')`)
+  await bench.press('[name=check]')
+  assert.equal(await isWaiting(), false)
+})
+
+test('a line of the unit next door is not taken, even when the own one is short', () => {
+  const lines = ['201003 云岭镇中心小学附属幼儿园', '201002 云岭镇中心小学'].map(
+    (agency_code_name, index) => ({
+      agency_code_name,
+      dep_bgt_eco_code_name: '30101 基本工资',
+      cur_amt: index ? '9000' : '20000',
+    }),
+  )
+  const place = (amount: number) =>
+    placeExpenses([{ ...EXPENSE_ITEMS[0], amount }], lines, {
+      name: '云岭镇中心小学',
+      code: '201002',
+    })
+  assert.equal(place(9000).placed[0].line, lines[1])
+  assert.match(place(12_000).errors[0], /当前匹配行最大余额 9,000.00/)
+})
+
 test('an empty name or code matches no unit', () => {
   const lines: Record<string, unknown>[] = ['', '102 别的学校', '101 青禾小学'].map(
     (agency_code_name) => ({
