@@ -95,7 +95,8 @@ export const noticeRegistration = defineArea<{ notices: Notice[] }>({
       path: '/notices/voucher.pdf',
       query: { number: DIGITS },
       async answer({ query }) {
-        const pdf = await PDFDocument.create()
+        // The same bytes each time: no date in it.
+        const pdf = await PDFDocument.create({ updateMetadata: false })
         pdf.addPage([400, 200]).drawText(`voucher ${query.number}`, { x: 40, y: 100 })
         return new Response(new Uint8Array(await pdf.save()), {
           headers: { 'content-type': 'application/pdf' },

@@ -70,10 +70,22 @@ function refuse(text: string, message: string): MergeResult {
 /** What fails is tried once more at the end, with more patience. */
 async function fetchAll(rows: HTMLElement[], append: (pdf: Uint8Array) => Promise<void>) {
   const reasons = new Set<string>()
+  const taken: Uint8Array[] = []
+
+  /** One that was too late for its own row may be shown in the place of the next. */
+  function assertNew(pdf: Uint8Array) {
+    const isSame = (other: Uint8Array) =>
+      other.length === pdf.length && other.every((byte, index) => byte === pdf[index])
+    if (reasons.size && taken.some(isSame))
+      throw new Error('显示的是已合并过的凭证，有凭证来迟而占了别的凭证的位置，请核对缺了哪一张')
+  }
 
   async function processSingleRow({ row, sequence }: Voucher, pass: 1 | 2) {
     try {
-      await append(await openVoucherPdf(row, sequence, pass))
+      const pdf = await openVoucherPdf(row, sequence, pass)
+      assertNew(pdf)
+      await append(pdf)
+      taken.push(pdf)
       row.style.background = '#dff3e4'
       console.log(`序号 ${sequence}: 成功，重试模式=${pass === 2}`)
       return true

@@ -50,6 +50,28 @@ test('with a voucher missing, the file is saved and nothing is registered', asyn
   assert.deepEqual(registered(), [])
 })
 
+test('a voucher that comes late does not pass for the next one', async () => {
+  await open()
+  await bench.view.run(`(() => {
+    let [shown, late] = ['', '']
+    const viewer = ${WORK}.querySelector('iframe').contentWindow.frames[0].PDFViewerApplication
+    Object.defineProperty(viewer, 'url', {
+      get: () => shown,
+      set(address) {
+        const isFirst = address && !late
+        const isSecond = late && late !== 'shown' && address
+        shown = isFirst ? '' : isSecond ? late : address
+        if (isFirst || isSecond) late = isFirst ? address : 'shown'
+      },
+    })
+  })()`)
+  const { name, order } = await merge('#my-merge-btn')
+  assert.match(name, /总2张/)
+  assert.equal(order, '1,3')
+  assert.match((await bench.alerts()).join(), /仍有 1 条失败.*已合并过的凭证/s)
+  assert.deepEqual(registered(), [])
+})
+
 test('a registration that the portal refuses is not called complete', async () => {
   bench.portal.misbehave('notices/register', { answer: { message: '登记失败' } })
   await open()
