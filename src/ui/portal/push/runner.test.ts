@@ -306,6 +306,29 @@ test('the salary goes to review only within a cent of the unit’s own total', a
   )
 })
 
+test('a review that is cut off between the batches says what is left to do by hand', async () => {
+  const rows = [1, 2].map((id) => ({ id, batchId: String(id), idCard: '', netPay: 600 }))
+  portal.of(salaryReview).splice(0, Infinity, ...rows)
+  portal.misbehave('/sendBatchSalaryHeN', {
+    answer: { status_code: '9999', reason: '系统繁忙' },
+    when: ({ body }) => body.id.includes(2),
+  })
+  const send = () => push([], { request: fullAuto, actualPayTotal: 1200 })
+  assert.match(
+    (await send()).said,
+    /\[002\]数币 送审没有完成：送审失败：系统繁忙\n\[001\]工资 已送审/,
+  )
+  portal.behave()
+  assert.match(
+    (await send()).said,
+    /没有待送审数据，已停止自动送审。\[002\]数币 还有 1 条待送审，请核对/,
+  )
+  assert.deepEqual(
+    portal.of(salaryReview).map(({ isSent }) => isSent),
+    [true, undefined],
+  )
+})
+
 test('the review page gets its two buttons once', async () => {
   await view.go(REVIEW_PAGE)
   await view.runEntry('send-review/main.ts', {})

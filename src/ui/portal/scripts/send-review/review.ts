@@ -1,5 +1,6 @@
 import { formatMoneyZh } from '../../../../shared/money.ts'
 import type { LocalSalarySummary } from '../../../../shared/portal/local-summary.ts'
+import { messageOf } from '../../../../shared/text.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import type { Reporter } from '../common/status.ts'
 import { resolveAgency } from './agency.ts'
@@ -13,6 +14,9 @@ interface Review {
   /** 0 lets the page decide. */
   month: number
 }
+
+/** Batch 002 is checked together with 001 or not at all. */
+const BY_HAND = '请核对后在一体化手工送审。'
 
 /** Sends batch 001, and 002 if it has pending rows, once their amounts agree with the unit's own. */
 export async function sendSalaryToReview(page: Document, review: Review, reporter: Reporter) {
@@ -30,9 +34,12 @@ export async function sendSalaryToReview(page: Document, review: Review, reporte
   )
   if (!salary) throw new Error('未找到 [001]工资 批次，已停止自动送审。')
   const first = await portal.readPending(salary)
-  if (!first.ids.length) throw new Error('[001]工资 没有待送审数据，已停止自动送审。')
   const pending = digital && { batch: digital, ...(await portal.readPending(digital)) }
   const second = pending?.ids.length ? pending : undefined
+  if (!first.ids.length) {
+    const left = second && `[002]数币 还有 ${second.ids.length} 条待送审，${BY_HAND}`
+    throw new Error(`[001]工资 没有待送审数据，已停止自动送审。${left ?? ''}`)
+  }
   status(
     second
       ? `自动送审：检测到 [002]数币 待送审 ${second.ids.length} 条，将随 [001]工资 一并送审。`
@@ -41,7 +48,10 @@ export async function sendSalaryToReview(page: Document, review: Review, reporte
   status(preflightReview(review.summary, first.total, second?.total), 'ok')
 
   await sendOneBatch(portal, salary, reporter)
-  if (second) await sendOneBatch(portal, second.batch, reporter)
+  if (second)
+    await sendOneBatch(portal, second.batch, reporter).catch((cause) => {
+      throw new Error(`${messageOf(cause)}\n[001]工资 已送审；[002]数币 ${BY_HAND}`, { cause })
+    })
   const lines = [
     second ? '自动送审完成：' : '自动送审完成（无数币，只送工资）：',
     `[001]工资：${formatMoneyZh(first.total)}`,
@@ -61,9 +71,12 @@ async function sendOneBatch(portal: ReviewInterfaces, batch: ReviewBatch, { stat
   const { ids, total } = await portal.readPending(batch)
   if (!ids.length) throw new Error(`${name} 没有待送审数据，已停止自动送审。`)
   status(`自动送审：${name} 送审前校验…\n金额：${formatMoneyZh(total)}`)
-  await portal.send(batch, ids)
-  const left = (await portal.readPending(batch)).ids.length
-  if (left) throw new Error(`${name} 已调用送审接口，但待送审列表仍有 ${left} 条，请人工复核。`)
+  const sending = portal.send(batch, ids).then(() => portal.readPending(batch))
+  const left = await sending.catch((cause) => {
+    throw new Error(`${name} 送审没有完成：${messageOf(cause)}`, { cause })
+  })
+  if (left.ids.length)
+    throw new Error(`${name} 已调用送审接口，但待送审列表仍有 ${left.ids.length} 条，请人工复核。`)
   status(`自动送审：${name} 送审成功。`, 'ok')
 }
 
