@@ -5,6 +5,8 @@ import { type TableRow, textOf } from './tables.ts'
 
 export const INVOICE_OPEN = '待报销'
 export const INVOICE_REIMBURSED = '已报销'
+/** No form changes these; it sends them back, and an invoice reimbursed meanwhile is refused. */
+export const SET_BY_BATCHES = ['status', 'batch_no', 'reimbursement_date']
 
 export interface ReimbursementLedgerEntry {
   /** Empty for an invoice that was stored as already reimbursed without one. */

@@ -107,15 +107,23 @@ export const reimbursementGroups = {
         sensitiveLevel: 'sensitive',
       },
     ),
-    update: request<(repoName: string, id: number, patch: TableRow) => Envelope>(
-      'reimbursement:crud:update',
-      {
-        module: 'reimbursement',
-        permission: 'reimbursement.edit',
-        audit: true,
-        sensitiveLevel: 'sensitive',
-      },
-    ),
+    /**
+     * `opened` is what a form found in the fields of `patch`. Where the row holds something else by
+     * now, nothing is written, and `newer` has it.
+     */
+    update: request<
+      (
+        repoName: string,
+        id: number,
+        patch: TableRow,
+        opened?: TableRow,
+      ) => Envelope<{ newer?: TableRow }>
+    >('reimbursement:crud:update', {
+      module: 'reimbursement',
+      permission: 'reimbursement.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    }),
     delete: request<(repoName: string, id: number) => Envelope>('reimbursement:crud:delete', {
       module: 'reimbursement',
       permission: 'reimbursement.edit',

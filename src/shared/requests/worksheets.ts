@@ -125,7 +125,13 @@ export const worksheetsRequests = {
     sensitiveLevel: 'sensitive',
   }),
   updateWorksheetRecord: request<
-    (worksheetId: string, recordId: number, values: WorksheetRecordValues) => WorksheetWriteResult
+    (
+      worksheetId: string,
+      recordId: number,
+      values: WorksheetRecordValues,
+      /** What a form found in the fields of `values`. */
+      opened?: WorksheetRecordValues,
+    ) => WorksheetWriteResult
   >('worksheet:update-record', {
     module: 'payroll',
     action: 'worksheet.update-record',

@@ -83,6 +83,8 @@ export interface WorksheetWriteResult {
   worksheetName: string
   affectedRows: number
   recordId?: number
+  /** Nothing was written: these fields no longer hold what the form opened with. */
+  newer?: WorksheetRecordValues
 }
 
 export interface PersonnelChildRecordGroup {

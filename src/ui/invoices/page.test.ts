@@ -111,6 +111,28 @@ test('a late bank lookup leaves a typed account alone, which then enters the dic
   )
 })
 
+test('an edit writes only what was changed in it, and none into an invoice that was reimbursed', async () => {
+  const id = await store(sampleInvoice(8, { invoice_date: '2024-03-08', payee_name: '卯商店' }))
+  const stored = async () => (await invoicesOf('卯商店'))[0]
+  await openPage()
+  const edit = () => page.getByRole('row').filter({ hasText: '卯商店' }).dblclick()
+  await edit()
+  await app.sql(`UPDATE invoice SET payee_account = '7777', summary = '买书' WHERE id = ${id}`)
+  await enter(field('摘要'), '买粉笔')
+  await press('保存')
+  await see(/没有保存：.*“摘要”已改为“买书”/)
+  await press('保存')
+  await see('更新成功')
+  assert.deepEqual([(await stored()).payee_account, (await stored()).summary], ['7777', '买粉笔'])
+
+  await edit()
+  await enter(field('摘要'), '买纸')
+  await app.sql(`UPDATE invoice SET status = '已报销', batch_no = 'B1' WHERE id = ${id}`)
+  await press('保存')
+  await see(/请先撤销相关批次再修改/)
+  assert.equal((await stored()).summary, '买粉笔')
+})
+
 test('another payee never inherits the account that was looked up', async () => {
   const accounts = { 辛商店: '6301', 壬商店: '6302' }
   for (const [payee_name, payee_account] of Object.entries(accounts))

@@ -51,6 +51,26 @@ test('bank accounts are added, searched, changed and deleted', async () => {
   assert.equal(await rows().count(), 1)
 })
 
+test('a correction leaves alone what changed meanwhile, unless it was told of it', async () => {
+  const accountOfLi = () =>
+    app.sql(`SELECT payee_bank, payee_account FROM bank_account WHERE payee_name = '李思'`)
+  await press('记账科目')
+  await app.sql(`UPDATE bank_account SET payee_account = '2222' WHERE payee_name = '李思'`)
+  await press('银行账号')
+  await see('2222')
+  await press('编辑')
+  await app.sql(`
+    UPDATE bank_account
+    SET payee_bank = 'ABC 城东支行', payee_account = '3333'
+    WHERE payee_name = '李思'`)
+  await save({ 开户行: 'ABC 城西支行' })
+  await see(/没有保存：.*“开户行”已改为“ABC 城东支行”/)
+  assert.deepEqual(await accountOfLi(), [{ payee_bank: 'ABC 城东支行', payee_account: '3333' }])
+  await press('保存')
+  await see('ABC 城西支行')
+  assert.deepEqual(await accountOfLi(), [{ payee_bank: 'ABC 城西支行', payee_account: '3333' }])
+})
+
 test('an export maps itself when it is imported again', async () => {
   await press('导出')
   await see('已导出 3 条银行账号')

@@ -1,6 +1,8 @@
 /** What the pages of the bank accounts and of the subjects do alike. */
 
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { changedFields, describeNewerFields, fieldsOf } from '../../shared/form-changes.ts'
+import { reimbursementColumnLabel } from '../../shared/reimbursement/column-labels.ts'
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import type { DictionaryTable, StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
 import { api } from '../bridge.ts'
@@ -9,18 +11,24 @@ import { hasPermission, refreshKey } from '../state/index.ts'
 import { watchSyncChanges } from '../sync/index.ts'
 import { reasonOf, succeeds } from './failures.ts'
 
-interface DictionaryNames {
+interface DictionaryOptions<Row> {
   label: string
   table: DictionaryTable
   repoName: string
+  /** What the form shows of a row. */
+  formOf(row: Row): TableRow
+  isShown(): boolean
 }
 
 export type Dictionary<Row extends StoredRow> = ReturnType<typeof useDictionary<Row>>
 
-/** Begins to load at once, and loads again after each of its own writes. */
-export function useDictionary<Row extends StoredRow>({ label, table, repoName }: DictionaryNames) {
+/** Loads whenever it is shown, for the invoices write these tables too, and after its own writes. */
+export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<Row>) {
+  const { label, table, repoName, formOf, isShown } = options
   /** Absent until the first load has succeeded. */
   const rows = shallowRef<Row[]>()
+  /** The row in the form; absent for a new one. */
+  const edited = shallowRef<Row>()
   const loadFailure = ref('')
   const isExporting = ref(false)
   const canEdit = computed(() => hasPermission('reimbursement.edit'))
@@ -37,15 +45,28 @@ export function useDictionary<Row extends StoredRow>({ label, table, repoName }:
     }
   }
 
-  /** Without an id the row is new. Answers whether it is stored. */
-  async function save(id: number | undefined, values: TableRow): Promise<boolean> {
-    const deed = id === undefined ? '新增' : '更新'
-    const write = () =>
-      id === undefined ? api.crud.insert(repoName, values) : api.crud.update(repoName, id, values)
-    if (!(await succeeds(`${deed}失败`, async () => openEnvelope(await write())))) return false
+  /** Of the form's values. Answers whether they are stored. */
+  async function save(values: TableRow): Promise<boolean> {
+    const row = edited.value
+    const deed = row ? '更新' : '新增'
+    const write = async () => {
+      if (row) await update(row, values)
+      else openEnvelope(await api.crud.insert(repoName, values))
+    }
+    if (!(await succeeds(`${deed}失败`, write))) return false
     showToast('success', `${deed}成功`)
     void load()
     return true
+  }
+
+  async function update(row: Row, values: TableRow) {
+    const changes = changedFields(formOf(row), values)
+    const opened = fieldsOf({ ...row }, Object.keys(changes))
+    const { newer } = openEnvelope(await api.crud.update(repoName, row.id, changes, opened))
+    if (!newer) return
+    // The next save is made with this in sight.
+    edited.value = { ...row, ...newer }
+    throw new Error(describeNewerFields(newer, reimbursementColumnLabel))
   }
 
   function remove(id: number) {
@@ -71,12 +92,13 @@ export function useDictionary<Row extends StoredRow>({ label, table, repoName }:
   }
 
   // After a wipe or a sync, the id of a row on screen may be that of another one.
-  watch(refreshKey, load, { immediate: true })
-  watchSyncChanges(() => true, load, console.warn)
+  watch([refreshKey, isShown], () => isShown() && load(), { immediate: true })
+  watchSyncChanges(isShown, load, console.warn)
   return reactive({
     label,
     table,
     rows,
+    edited,
     loadFailure,
     isExporting,
     canEdit,

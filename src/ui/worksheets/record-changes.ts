@@ -1,8 +1,10 @@
 import { reactive } from 'vue'
-import type {
-  WorksheetRecordRow,
-  WorksheetRecordValues,
-  WorksheetSummary,
+import { changedFields, describeNewerFields, fieldsOf } from '../../shared/form-changes.ts'
+import {
+  getWorksheetLocalColumns,
+  type WorksheetRecordRow,
+  type WorksheetRecordValues,
+  type WorksheetSummary,
 } from '../../shared/worksheets/worksheets.ts'
 import { salaryApi } from '../bridge.ts'
 import { confirmDeed, errorMessage, showError, showToast } from '../kit/index.ts'
@@ -29,13 +31,31 @@ export function openRecordForm(row?: WorksheetRecordRow): void {
 export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
   const { row } = recordForm
   recordForm.isSaving = true
-  await change('保存失败', async ({ worksheetId }) => {
-    if (row) await salaryApi.updateWorksheetRecord(worksheetId, row.id, values)
-    else await salaryApi.createWorksheetRecord(worksheetId, values)
+  await change('保存失败', async (worksheet) => {
+    if (row) await updateRecord(worksheet, row, values)
+    else await salaryApi.createWorksheetRecord(worksheet.worksheetId, values)
     recordForm.isOpen = false
     return row ? '已更新' : '已新增'
   })
   recordForm.isSaving = false
+}
+
+async function updateRecord(
+  worksheet: WorksheetSummary,
+  row: WorksheetRecordRow,
+  values: WorksheetRecordValues,
+) {
+  const { worksheetId } = worksheet
+  const changes = changedFields(row, values)
+  if (!Object.keys(changes).length) return
+  const opened = fieldsOf(row, Object.keys(changes))
+  const { newer } = await salaryApi.updateWorksheetRecord(worksheetId, row.id, changes, opened)
+  if (!newer) return
+  // The next save is made with this in sight.
+  recordForm.row = { ...row, ...newer }
+  const columns = getWorksheetLocalColumns(worksheet)
+  const nameOf = (field: string) => columns.find((one) => one.columnName === field)?.name ?? field
+  throw new Error(describeNewerFields(newer, nameOf))
 }
 
 export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {

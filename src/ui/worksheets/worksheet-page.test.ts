@@ -227,6 +227,35 @@ test('an empty record is saved, and hidden fields survive an edit', async () => 
   ])
 })
 
+test('a remark leaves alone the pay that came in meanwhile, and writes over no newer remark', async () => {
+  await app.sql(`
+    INSERT INTO 在职工资 (姓名, 证件号码, 业务年度, 月份, 岗位工资, 应发工资, 实发合计)
+    VALUES ('吴三', '110101199001010011', 2025, 3, 3000, 3000, 3000)`)
+  await app.sql(`INSERT INTO monthly_payroll_runs (year, month) VALUES (2025, 3)`)
+  const remark = () =>
+    app.page.getByRole('dialog', { name: '编辑 在职工资' }).getByLabel('备注', { exact: true })
+  await show('工资数据', '在职工资')
+  await button('编辑').last().click()
+  await button('保存').click()
+  await see('已更新')
+  assert.deepEqual(await app.sql('SELECT is_outdated FROM monthly_payroll_runs'), [
+    { is_outdated: 0 },
+  ])
+
+  await button('编辑').last().click()
+  await remark().fill('借调')
+  await app.sql(`UPDATE 在职工资 SET 岗位工资 = 3500, 备注 = '休假'`)
+  await button('保存').click()
+  await see(/“备注”已改为“休假”/)
+  await app.page.locator('.is-loading').waitFor({ state: 'detached' })
+  await button('保存').click()
+  await see('已更新')
+  assert.deepEqual(await app.sql(`SELECT 岗位工资, 实发合计, 备注 FROM 在职工资`), [
+    { 岗位工资: 3500, 实发合计: 3500, 备注: '借调' },
+  ])
+  await app.sql('DELETE FROM 在职工资')
+})
+
 test('a new field is there at once, one of the same name is refused', async () => {
   await show('人事管理', '职级简历')
   await button('字段结构').click()

@@ -1,5 +1,6 @@
 /** The repositories as the pages reach them: by name, and only for what each one allows. */
 
+import { newerFields } from '../../../shared/form-changes.ts'
 import type { StoredRow, TableQuery, TableRow } from '../../../shared/reimbursement/tables.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
@@ -55,10 +56,17 @@ export async function insertIntoRepo(name: string, row: TableRow): Promise<numbe
   return id
 }
 
-export async function updateInRepo(name: string, id: number, patch: TableRow) {
-  const update = (repo: TableRepository) => transact((db) => repo.update(db, id, patch ?? {}))
-  await withAllowedRepo(name, 'update', update, id)
-  afterRepoWrite(name, 'update', id)
+/** Writes nothing, and answers them, where fields no longer hold what a form opened with. */
+export async function updateInRepo(name: string, id: number, patch: TableRow, opened?: TableRow) {
+  const update = (repo: TableRepository) =>
+    transact((db) => {
+      const newer = newerFields(repo.findById(db, id) ?? {}, opened ?? {}, patch ?? {})
+      if (!newer) repo.update(db, id, patch ?? {})
+      return newer
+    })
+  const newer = await withAllowedRepo(name, 'update', update, id)
+  if (!newer) afterRepoWrite(name, 'update', id)
+  return { newer }
 }
 
 export async function deleteFromRepo(name: string, id: number) {

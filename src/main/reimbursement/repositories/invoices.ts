@@ -3,6 +3,7 @@ import {
   hasActiveInstallment,
   INVOICE_REIMBURSED,
   initialReimbursementEntriesJson,
+  SET_BY_BATCHES,
   withReimbursedAmounts,
 } from '../../../shared/reimbursement/ledger.ts'
 import { type TableQuery, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
@@ -20,7 +21,6 @@ import { containing, createTableRepository, type Filter, selectRows, withoutKeys
 
 /** Pages send back the row they read; these are the ledger's and never theirs to write. */
 const LEDGER_FIELDS = ['reimbursement_entries', 'reimbursed_amount', 'remaining_amount']
-const SET_BY_BATCHES = ['status', 'batch_no', 'reimbursement_date']
 const FIXED_BY_INSTALLMENTS = [
   'pay_amount',
   'total_amount',

@@ -1,3 +1,4 @@
+import { newerFields } from '../../../shared/form-changes.ts'
 import { recheckSalaryRowTotals } from '../../../shared/worksheets/salary.ts'
 import {
   getWorksheetLocalColumns,
@@ -37,12 +38,16 @@ export async function updateWorksheetRecord(
   worksheetId: string,
   recordId: number,
   given: WorksheetRecordValues,
+  /** What a form found in the fields that it changes. */
+  opened: WorksheetRecordValues = {},
 ): Promise<WorksheetWriteResult> {
   const worksheet = getWorksheetById(worksheetId)
   const changes = writableRecordValues(worksheet, given)
-  const before = await transact((db) => {
+  const { before, newer } = await transact((db) => {
     const stored = db.get(`SELECT * FROM ${tableNameOf(worksheet)} WHERE id = ?`, [recordId])
     if (!stored) throw new Error(`这条记录已不在“${worksheet.name}”中，修改没有保存。请刷新后重试`)
+    const newer = newerFields(stored as WorksheetRecordValues, opened, changes)
+    if (newer) return { before: stored, newer }
     recomputeSalaryTotalsForUpdate(db, worksheet, recordId, changes)
     if (!Object.keys(changes).length) throw new Error('没有可更新的字段')
 
@@ -53,8 +58,9 @@ export async function updateWorksheetRecord(
     if (payKey !== payKeyOf(stored)) assertPaidOnce(db, worksheet, payKey)
     // Once more: the change may have moved the row to another month.
     outdateRunsForTouchedSalaryRows(db, worksheet, 'id = ?', [recordId])
-    return stored
+    return { before: stored }
   })
+  if (newer) return { worksheetId, worksheetName: worksheet.name, affectedRows: 0, newer }
   const after = { ...before, ...changes }
   if (changesPerson(worksheet, before, after))
     await refreshStatusesAfterRecordWrite(worksheet, [before, after])

@@ -13,8 +13,8 @@ export function registerWorksheetRecordsIpc() {
   handle(requests.createWorksheetRecord, (worksheetId, values) =>
     createWorksheetRecord(worksheetId, values ?? {}),
   )
-  handle(requests.updateWorksheetRecord, (worksheetId, id, values) =>
-    updateWorksheetRecord(worksheetId, recordId(id), values ?? {}),
+  handle(requests.updateWorksheetRecord, (worksheetId, id, values, opened) =>
+    updateWorksheetRecord(worksheetId, recordId(id), values ?? {}, opened ?? {}),
   )
   handle(requests.deleteWorksheetRecord, (worksheetId, id) =>
     deleteWorksheetRecord(worksheetId, recordId(id)),

@@ -63,7 +63,7 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
   }
 
   function openInvoice(invoice: StoredRow) {
-    open(invoice, { id: invoice.id })
+    open(invoice, { id: invoice.id, stored: invoice })
   }
 
   function openFile(sourceFile: string, parsed: TableRow, conflicts?: FieldConflictRow[]) {

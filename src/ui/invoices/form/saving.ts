@@ -1,9 +1,16 @@
-import { type InvoiceRecord, withoutBankTags } from '../../../shared/invoices/form-record.ts'
+import { changedFields, describeNewerFields, fieldsOf } from '../../../shared/form-changes.ts'
+import {
+  blankInvoiceRecord,
+  type InvoiceRecord,
+  withoutBankTags,
+} from '../../../shared/invoices/form-record.ts'
 import {
   DUPLICATE_LAYER_LABELS,
   type InvoiceDuplicateMatch,
 } from '../../../shared/invoices/intake.ts'
-import { textOf } from '../../../shared/reimbursement/tables.ts'
+import { reimbursementColumnLabel } from '../../../shared/reimbursement/column-labels.ts'
+import { SET_BY_BATCHES } from '../../../shared/reimbursement/ledger.ts'
+import { type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
 import { showToast } from '../../kit/index.ts'
 import { reasonOf } from '../../reimbursement/index.ts'
@@ -14,6 +21,8 @@ import { insertInvoice, knownNumberRefusal, nameFileAfterInvoice } from '../stor
 export interface InvoiceOrigin {
   /** Of the invoice that is edited. */
   id?: number
+  /** That invoice as the form knows it; a saving is made over this or not at all. */
+  stored?: TableRow
   /** The file of the import folder from which a new invoice comes. */
   sourceFile?: string
 }
@@ -22,11 +31,19 @@ export interface InvoiceOrigin {
 export async function saveInvoiceForm(
   pending: PendingInvoiceFiles,
   record: InvoiceRecord,
-  { id, sourceFile = '' }: InvoiceOrigin,
+  origin: InvoiceOrigin,
 ): Promise<'saved' | 'duplicate' | 'refused'> {
+  const { id, stored = {}, sourceFile = '' } = origin
   if (id !== undefined) {
-    const answer = await answerOf(api.crud.update('invoice', id, record))
+    const changes = changedFields(blankInvoiceRecord(stored), record)
+    const opened = fieldsOf(stored, Object.keys(changes))
+    const patch = { ...changes, ...fieldsOf(stored, SET_BY_BATCHES) }
+    const answer = await answerOf(api.crud.update('invoice', id, patch, opened))
     if (!answer.success) return refuse(`更新失败: ${reasonOf(answer.error)}`)
+    if (answer.newer) {
+      origin.stored = { ...stored, ...answer.newer }
+      return refuse(describeNewerFields(answer.newer, reimbursementColumnLabel))
+    }
     await tidyUp(id, record)
     showToast('success', '更新成功')
     return 'saved'
@@ -55,7 +72,8 @@ async function tidyUp(id: number, invoice: InvoiceRecord) {
   if (!invoice.payee_bank && !invoice.payee_account) return
   await rememberBankAccount(invoice)
   const notes = withoutBankTags(textOf(invoice.notes))
-  if (notes !== textOf(invoice.notes)) await quietly(api.crud.update('invoice', id, { notes }))
+  if (notes !== textOf(invoice.notes))
+    await quietly(api.crud.update('invoice', id, { notes }, { notes: invoice.notes }))
 }
 
 async function rememberBankAccount({ payee_name = '', payee_bank, payee_account }: InvoiceRecord) {
