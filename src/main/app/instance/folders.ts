@@ -79,8 +79,8 @@ export function tempPeriodPath(year?: number, month?: number, ...segments: strin
   return tempRootPath('工资报账', periodFolder(year, month), ...segments)
 }
 
-export function assertInsideBusinessRoots(target: string, label = '文件') {
-  assertDevIsolatedPath(target)
+/** False for the other installation's folders too, to which a restored database may point. */
+export function isInsideBusinessRoots(target: string): boolean {
   const instance = appInstance()
   const roots = [
     instance.dataRoot,
@@ -91,7 +91,12 @@ export function assertInsideBusinessRoots(target: string, label = '文件') {
     instance.legacySalaryOutputRoot,
     instance.tempRoot,
   ]
-  if (!roots.some((root) => isPathInside(target, root)))
+  return roots.some((root) => isPathInside(target, root))
+}
+
+export function assertInsideBusinessRoots(target: string, label = '文件') {
+  assertDevIsolatedPath(target)
+  if (!isInsideBusinessRoots(target))
     throw new Error(
       `${label}路径不在业务目录内，已拒绝读取：${target}。允许的根目录：数据目录、数据导入、工资数据、数据输出、temp`,
     )

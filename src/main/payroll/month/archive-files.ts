@@ -9,11 +9,14 @@ import {
   type RunOutputPathMember,
 } from '../../../shared/payroll/runs/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
+import type { SourceVersionKind } from '../../../shared/payroll/sources/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
+import { sha256OfFile } from '../../app/digests.ts'
 import { renamePatiently, replaceFile, uniqueFilePathInDir } from '../../app/files.ts'
-import { isInsideOrEqual, tempRootPath } from '../../app/instance/index.ts'
+import { isInsideBusinessRoots, isInsideOrEqual, tempRootPath } from '../../app/instance/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'
+import { listMonthlyPayrollSourceVersions } from '../sources/index.ts'
 
 export interface Archive {
   batchId: number
@@ -33,6 +36,8 @@ interface RunFile {
   sourcePath?: string | null
   /** Whose name the file takes, if not its own. */
   namedAfter?: string | null
+  /** Of a file that the month was made from. */
+  kind?: SourceVersionKind
   /** Where the run's snapshot names the file. */
   member?: RunOutputPathMember | 'sourceSalaryOriginalPath'
 }
@@ -46,24 +51,38 @@ const ARCHIVED_OUTPUTS: RunOutputFileKind[] = [
   'retiredBackpay',
 ]
 
-/** Answers the files that lie in the folder now, those that an earlier attempt moved included. */
+/**
+ * Answers the files that lie in the archive now, those that an earlier attempt moved included. Where
+ * another file has taken the place of a source, our own copy is archived, and that file stays.
+ */
 export async function moveRunFilesToArchive(run: MonthlyPayrollRun, archive: Archive) {
-  const earlierMoves = listCompletedArchiveMoves(await getDatabase(), run)
+  const db = await getDatabase()
+  const earlierMoves = listCompletedArchiveMoves(db, run)
+  const versions = listMonthlyPayrollSourceVersions(db, run)
   const archived: (RunFile & { targetPath: string })[] = []
+  const leftFiles: string[] = []
   for (const file of listRunFiles(run)) {
-    const { label, sourcePath, namedAfter } = file
+    const { label, sourcePath, namedAfter, kind } = file
     if (!sourcePath) continue
-    if (existsSync(sourcePath)) {
+    // The run is up to date, so it was made from the current version.
+    const version = versions.find((one) => one.kind === kind && one.status === 'current')
+    const isThere = isInsideBusinessRoots(sourcePath) && existsSync(sourcePath)
+    const isReplaced = isThere && version && sha256OfFile(sourcePath) !== version.sha256
+    if (isReplaced) leftFiles.push(path.basename(sourcePath))
+
+    const earlier = earlierMoves.find((m) => m.sourcePath === sourcePath && m.label === label)
+    const ownCopy = version?.archivePath && existsSync(version.archivePath) && version.archivePath
+    const contentPath = isThere && !isReplaced ? sourcePath : ownCopy
+    if (contentPath !== sourcePath && earlier && existsSync(earlier.targetPath))
+      archived.push({ ...file, ...earlier })
+    else if (contentPath) {
       const name = archiveFileName(label, archive.date, path.basename(namedAfter || sourcePath))
       const targetPath = uniqueFilePathInDir(archive.folder, name)
-      await moveArchiveFile(archive.batchId, { label, sourcePath, targetPath })
+      await moveArchiveFile(archive.batchId, { label, sourcePath, targetPath }, contentPath)
       archived.push({ ...file, targetPath })
-    } else {
-      const earlier = earlierMoves.find((m) => m.sourcePath === sourcePath && m.label === label)
-      if (earlier && existsSync(earlier.targetPath)) archived.push({ ...file, ...earlier })
     }
   }
-  return archived
+  return { archived, leftFiles }
 }
 
 /** The newest first, and each file once. What was moved before a close was given up is left out. */
@@ -104,9 +123,13 @@ function listRunFiles(run: MonthlyPayrollRun): RunFile[] {
       namedAfter: run.sourceSalaryPath,
       member: 'sourceSalaryOriginalPath',
     },
-    { label: original ? '写入个税工资表' : '工资表', sourcePath: run.sourceSalaryPath },
-    { label: '社保', sourcePath: run.sourceSocialPath },
-    { label: '个税', sourcePath: run.sourceTaxPath },
+    {
+      label: original ? '写入个税工资表' : '工资表',
+      sourcePath: run.sourceSalaryPath,
+      kind: 'salary',
+    },
+    { label: '社保', sourcePath: run.sourceSocialPath, kind: 'social' },
+    { label: '个税', sourcePath: run.sourceTaxPath, kind: 'tax' },
     ...ARCHIVED_OUTPUTS.map((kind) => {
       const { label, member } = RUN_OUTPUT_FILES[kind]
       return { label, member, sourcePath: run[member] }
@@ -115,14 +138,18 @@ function listRunFiles(run: MonthlyPayrollRun): RunFile[] {
 }
 
 /** The log comes first: a file moved just before a power cut must still be found. */
-async function moveArchiveFile(batchId: number, { label, sourcePath, targetPath }: ArchiveMove) {
+async function moveArchiveFile(
+  batchId: number,
+  { label, sourcePath, targetPath }: ArchiveMove,
+  contentPath: string,
+) {
   const move = { batchId, filePath: sourcePath, targetPath, fileLabel: label }
   await transact((db) => logFileOperation(db, { ...move, action: 'move-to-archive' }))
   try {
-    // After a switch back the month works on a version's own copy, which the version still needs.
-    if (isInsideOrEqual(sourcePath, tempRootPath('source-versions')))
-      copyWholeFile(sourcePath, targetPath)
-    else moveFile(sourcePath, targetPath)
+    // A version still needs its own copy, on which the month works after a switch back.
+    if (isInsideOrEqual(contentPath, tempRootPath('source-versions')))
+      copyWholeFile(contentPath, targetPath)
+    else moveFile(contentPath, targetPath)
   } catch (cause) {
     const sql = 'DELETE FROM file_operation_logs WHERE batch_id = ? AND target_path = ?'
     await transact((db) => db.run(sql, [batchId, targetPath]))

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
@@ -143,6 +143,41 @@ test('a correction saved after the close counts once the month is open again', a
   const { monthlyPayroll } = await core.request('import-watcher:get-status', true)
   assert.equal(monthlyPayroll.taxWorkbookPath, correction)
   assert.ok(existsSync(input.taxWorkbookPath ?? ''))
+})
+
+test('a close and its cancellation touch neither later files nor foreign folders', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const input = await prepareMonth(core, { mode: 'salary-workbook' })
+  const { run } = await generateMonth(core, input)
+  const { salaryWorkbookPath, socialSecurityWorkbookPath, taxWorkbookPath } = input
+  const paths = [salaryWorkbookPath, socialSecurityWorkbookPath, taxWorkbookPath].map(String)
+  const march = paths.map((file) => readFileSync(file, 'base64'))
+  for (const file of paths) writeFileSync(file, '四月')
+
+  const { files, leftFiles, archiveDir } = await closeMonth(core, run.id)
+  assert.deepEqual(leftFiles, namesOf(paths))
+  assert.deepEqual(
+    files.slice(1, 4).map((file) => readFileSync(file, 'base64')),
+    march,
+  )
+
+  // As in a database that was restored from the other installation of this PC.
+  const foreign = path.join(core.root, '另一套')
+  cpSync(archiveDir, foreign, { recursive: true })
+  await core.sql(
+    `UPDATE monthly_payroll_runs
+     SET archive_dir = ?1, archive_manifest = replace(archive_manifest, archive_dir, ?1),
+       voucher_import_path = replace(voucher_import_path, archive_dir, ?1)`,
+    foreign,
+  )
+  await core.sql(
+    `UPDATE file_operation_logs SET file_path = ?1 || '/启动.cmd' WHERE file_label = '个税'`,
+    foreign,
+  )
+  const before = readdirSync(foreign)
+  await cancel(core, run.id)
+  assert.deepEqual(readdirSync(foreign), before)
+  for (const file of paths) assert.equal(readFileSync(file, 'utf8'), '四月')
 })
 
 test('a close that stopped half-way is undone or repeated', async () => {

@@ -38,7 +38,7 @@ import {
 } from './advance.ts'
 import { type Archive, moveRunFilesToArchive } from './archive-files.ts'
 
-type MovedFiles = Awaited<ReturnType<typeof moveRunFilesToArchive>>
+type MovedFiles = Awaited<ReturnType<typeof moveRunFilesToArchive>>['archived']
 
 interface MonthCloseManifest {
   archivedAt: string
@@ -73,7 +73,7 @@ async function performMonthlyPayrollMonthClose(requestedId: number): Promise<Mon
     throw new Error('正式工资已推进但临时工资缺少同一事务的结转留痕，不能继续月结。')
   const automaticHistory = await transact((db) => sealMonth(db, period, isAdvanced))
   const archive = await openArchive(run, requestedId, open, automaticHistory, temporaryMonthClose)
-  const moved = await moveRunFilesToArchive(run, archive)
+  const { archived: moved, leftFiles } = await moveRunFilesToArchive(run, archive)
   const archivedAt = now().toISOString()
   const periodAdvance = await transact((db) => {
     if (!isAdvanced) zeroBackpayFieldsAtMonthClose(db, archive.batchId)
@@ -88,7 +88,7 @@ async function performMonthlyPayrollMonthClose(requestedId: number): Promise<Mon
   replaceFile(manifestPath, manifestText(run, archive, manifest))
   await transact((db) => markRunArchived(db, run, archive, moved, manifest))
   const archived = getMonthlyPayrollRunById(run.id) ?? run
-  return { run: archived, archiveDir: archive.folder, files, periodAdvance }
+  return { run: archived, archiveDir: archive.folder, files, leftFiles, periodAdvance }
 }
 
 function findEarlierClose(requested: MonthlyPayrollRun, runs: MonthlyPayrollRun[]) {

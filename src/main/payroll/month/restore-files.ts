@@ -7,6 +7,7 @@ import { RUN_OUTPUT_FILES } from '../../../shared/payroll/runs/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'
+import { isInsideBusinessRoots } from '../../app/instance/index.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'
 import { deleteRunGeneratedFiles, updateRunReportSnapshot } from '../runs/index.ts'
@@ -68,7 +69,8 @@ export async function cleanupPartiallyArchivedGeneratedFiles(
   files: ArchivedFiles,
 ) {
   for (const { label: fileLabel, targetPath: filePath } of files.moves) {
-    if (!OUTPUT_LABELS.includes(fileLabel) || !existsSync(filePath)) continue
+    if (!OUTPUT_LABELS.includes(fileLabel) || !isInsideBusinessRoots(filePath)) continue
+    if (!existsSync(filePath)) continue
     await transact((db) => {
       logFileOperation(db, { batchId, action: 'delete-partial-archive', filePath, fileLabel })
       unlinkSync(filePath)
@@ -82,7 +84,7 @@ function listSourceCopies({ runs, moves }: ArchivedFiles): SourceCopy[] {
     sourcePath
       ? findArchiveCopies(run, sourcePath, labels).map((targetPath) => ({ sourcePath, targetPath }))
       : []
-  return [
+  const copies = [
     ...moves.filter(({ label }) => SOURCE_LABELS.includes(label)),
     ...runs.flatMap((run) => [
       ...named(run, run.sourceSalaryPath, SALARY_LABELS),
@@ -90,6 +92,7 @@ function listSourceCopies({ runs, moves }: ArchivedFiles): SourceCopy[] {
       ...named(run, run.sourceTaxPath, ['个税']),
     ]),
   ]
+  return copies.filter((copy) => isInsideBusinessRoots(copy.sourcePath))
 }
 
 function isBack({ sourcePath, targetPath }: SourceCopy) {

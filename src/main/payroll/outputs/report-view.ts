@@ -12,7 +12,7 @@ import type {
   ReportCell,
   ReportSheet,
 } from '../../../shared/payroll/outputs/report.ts'
-import { archivedPrintSources } from '../../../shared/payroll/runs/archive-names.ts'
+import { runPrintSources } from '../../../shared/payroll/runs/archive-names.ts'
 import {
   outputPathsOf,
   RUN_OUTPUT_FILES,
@@ -62,9 +62,7 @@ function salaryOf(run: MonthlyPayrollRun): PrintJobRequest {
   const { year, month, sourceSalaryPath, sourceTaxPath } = run
   return {
     integratedPeriod: run.dataSourceMode === 'integrated' ? { year, month } : undefined,
-    salaryWorkbookPath: sourceSalaryPath ?? '',
-    taxWorkbookPath: sourceTaxPath ?? undefined,
-    ...archivedPrintSources(run),
+    ...runPrintSources(run, sourceSalaryPath ?? undefined, sourceTaxPath ?? undefined),
   }
 }
 

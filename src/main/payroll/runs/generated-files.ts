@@ -1,4 +1,7 @@
-/** Removes the files that no run needs any more. Each removal is logged with the file's digest. */
+/**
+ * Removes the files that no run needs any more. Each removal is logged with the file's digest. Paths
+ * of a restored database that lead out of our own folders are left alone.
+ */
 
 import { existsSync, readdirSync, rmdirSync, unlinkSync } from 'node:fs'
 import {
@@ -8,6 +11,7 @@ import {
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { isInsideBusinessRoots } from '../../app/instance/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'
 
 type RunFiles = Pick<MonthlyPayrollRun, 'id'> &
@@ -29,7 +33,7 @@ export function deleteRunGeneratedFiles(
 ) {
   const ownIds = runs.map(({ id }) => id)
   const generated = runs.flatMap((run) => OUTPUT_FILES.flatMap(({ member }) => run[member] || []))
-  for (const filePath of new Set(generated.filter(existsSync))) {
+  for (const filePath of new Set(generated.filter(isOwnFile))) {
     if (isSourcePathReferencedByOtherRuns(db, filePath, ownIds))
       logFileOperation(db, {
         ...GENERATED_FILE,
@@ -41,9 +45,9 @@ export function deleteRunGeneratedFiles(
     else deleteFile(db, batchId, filePath, GENERATED_FILE)
   }
   for (const { archiveManifest = [], archiveDir } of runs) {
-    for (const copy of archiveManifest.filter(existsSync))
+    for (const copy of archiveManifest.filter(isOwnFile))
       deleteFile(db, batchId, copy, ARCHIVE_COPY)
-    if (archiveDir) removeIfEmpty(archiveDir)
+    if (archiveDir && isInsideBusinessRoots(archiveDir)) removeIfEmpty(archiveDir)
   }
 }
 
@@ -57,6 +61,10 @@ export function clearOutdatedRunPaths(db: Connection, { year, month }: Period) {
       AND COALESCE(${columns.join(', ')}) IS NOT NULL`,
     [year, month],
   )
+}
+
+function isOwnFile(file: string): boolean {
+  return isInsideBusinessRoots(file) && existsSync(file)
 }
 
 function isSourcePathReferencedByOtherRuns(db: Connection, file: string, ownIds: number[]) {

@@ -48,6 +48,8 @@ export interface MonthCloseResult {
   archiveDir: string
   /** The manifest is the last. */
   files: string[]
+  /** The names of source files that were changed since the run was made, and were left alone. */
+  leftFiles?: string[]
   /** Absent when the month had been closed before. */
   periodAdvance?: PeriodAdvance
 }

@@ -21,13 +21,25 @@ export function findArchiveCopies(
   )
 }
 
-/** Where a print job finds the run's workbook and tax file once the close has moved them. */
-export function archivedPrintSources(run?: MonthlyPayrollRun) {
+/** Where a print job finds the run's workbook and tax file, before and after the close. */
+export function runPrintSources(run?: MonthlyPayrollRun, salaryPath?: string, taxPath?: string) {
+  const placesOf = (file: string | undefined, source: string | null, labels: string[]) => {
+    const copies = run ? findArchiveCopies(run, source, labels) : []
+    // By then the next month's file may lie at the old place, under the same name.
+    return run?.archivedAt && copies.length ? copies : [file, ...copies]
+  }
+  const salaryLabels = ['写入个税工资表', '工资表']
+  const [salary, ...salaryCopies] = placesOf(
+    salaryPath,
+    run?.sourceSalaryPath ?? null,
+    salaryLabels,
+  )
+  const [tax, ...taxCopies] = placesOf(taxPath, run?.sourceTaxPath ?? null, ['个税'])
   return {
-    salaryWorkbookFallbackPaths: run
-      ? findArchiveCopies(run, run.sourceSalaryPath, ['写入个税工资表', '工资表'])
-      : [],
-    taxWorkbookFallbackPaths: run ? findArchiveCopies(run, run.sourceTaxPath, ['个税']) : [],
+    salaryWorkbookPath: salary,
+    salaryWorkbookFallbackPaths: salaryCopies as string[],
+    taxWorkbookPath: tax,
+    taxWorkbookFallbackPaths: taxCopies as string[],
   }
 }
 

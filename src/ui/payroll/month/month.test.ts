@@ -98,4 +98,13 @@ test('a past month prints its own workbook, or the copies that its close made', 
   assert.deepEqual(past?.salaryWorkbookFallbackPaths, [archiveManifest[1], archiveManifest[0]])
   const current = resolveSalaryPrintSource('salary-workbook', { ...month, isCurrentMonth: true })
   assert.equal(current?.salaryWorkbookPath, '四月.xlsx')
+
+  // The next month's workbook may have been saved under the same name.
+  const closed = { ...month, displayedRun: { ...month.displayedRun, archivedAt: '2025-03-31' } }
+  for (const isCurrentMonth of [true, false])
+    assert.equal(
+      resolveSalaryPrintSource('salary-workbook', { ...closed, isCurrentMonth })
+        ?.salaryWorkbookPath,
+      archiveManifest[1],
+    )
 })

@@ -1,5 +1,5 @@
 import type { DataSourceMode } from '../../../../shared/payroll/month/input.ts'
-import { archivedPrintSources } from '../../../../shared/payroll/runs/archive-names.ts'
+import { runPrintSources } from '../../../../shared/payroll/runs/archive-names.ts'
 import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../../shared/periods.ts'
 import type { PrintJobRequest } from '../../../../shared/print/jobs.ts'
@@ -18,7 +18,7 @@ interface ViewedMonth {
   sources: ResolvedSources
 }
 
-/** For a past month the run's own files count first: the import folder holds a later month's. */
+/** For a past or closed month the run's own files count: the import folder holds a later month's. */
 export function resolveSalaryPrintSource(
   mode: DataSourceMode,
   { period, isCurrentMonth, displayedRun: run, sources }: ViewedMonth,
@@ -32,13 +32,11 @@ export function resolveSalaryPrintSource(
       taxWorkbookFallbackPaths: [],
     }
   }
+  const isOpen = isCurrentMonth && !run?.archivedAt
   const choose = (effective?: string, recorded?: string | null) =>
-    (isCurrentMonth ? effective || recorded : recorded || effective) || undefined
+    (isOpen ? effective || recorded : recorded || effective) || undefined
   const salaryWorkbookPath = choose(sources.salary.path, run?.sourceSalaryPath)
-  if (!salaryWorkbookPath) return undefined
-  return {
-    salaryWorkbookPath,
-    taxWorkbookPath: choose(sources.tax.path, run?.sourceTaxPath),
-    ...archivedPrintSources(run),
-  }
+  return salaryWorkbookPath
+    ? runPrintSources(run, salaryWorkbookPath, choose(sources.tax.path, run?.sourceTaxPath))
+    : undefined
 }

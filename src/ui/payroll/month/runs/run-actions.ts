@@ -8,9 +8,15 @@ import type {
 } from '../../../../shared/payroll/runs/runs.ts'
 import { formatPeriodZh } from '../../../../shared/periods.ts'
 import { salaryApi } from '../../../bridge.ts'
-import { callExclusively, confirmDeed, showError, showToast } from '../../../kit/index.ts'
+import {
+  callExclusively,
+  confirmDeed,
+  showError,
+  showNotice,
+  showToast,
+} from '../../../kit/index.ts'
 import type { MonthState } from '../month-state.ts'
-import { isClosable, monthClosedMessage } from './runs.ts'
+import { isClosable, leftFilesNotice, monthClosedMessage } from './runs.ts'
 
 export function useRunActions(month: MonthState) {
   const closePayrollMonth = useRunDeed('月结失败', async (run) => {
@@ -29,6 +35,8 @@ export function useRunActions(month: MonthState) {
     )
     showToast('success', monthClosedMessage(closed))
     await showAfresh(closed.run)
+    if (closed.leftFiles?.length)
+      await showNotice('warning', '有文件未归档', leftFilesNotice(closed.leftFiles))
   })
 
   const cancelPayrollMonthClose = useRunDeed('反月结失败', async (run) => {
