@@ -20,6 +20,8 @@ export interface PrintJobRequest {
   pageRanges?: readonly PageRange[]
   /** The salary tables of this month instead of a workbook. */
   integratedPeriod?: Period
+  /** Whose run the workbook's pay must match on paper and in a PDF. */
+  workbookMonth?: Period
   salaryWorkbookPath?: string
   /** Archived copies, tried in order when the file itself is gone. */
   salaryWorkbookFallbackPaths?: readonly string[]

@@ -107,6 +107,10 @@ export function findSalaryWorkbook(request: PrintJobRequest): string | undefined
   return firstExisting(request.salaryWorkbookPath, request.salaryWorkbookFallbackPaths)
 }
 
+export function findTaxWorkbook(request: PrintJobRequest): string | undefined {
+  return firstExisting(request.taxWorkbookPath, request.taxWorkbookFallbackPaths)
+}
+
 export function missingWorkbook(deed: string, { salaryWorkbookPath }: PrintJobRequest): Error {
   return new Error(`工资表文件不存在，无法${deed}：${salaryWorkbookPath || '未提供路径'}`)
 }
@@ -123,7 +127,7 @@ async function readWorkbookSheets(request: PrintJobRequest, paper: Paper) {
   const file = findSalaryWorkbook(request)
   if (!file) throw missingWorkbook('打印工资表', request)
   assertInsideBusinessRoots(file, '工资表')
-  const taxFile = firstExisting(request.taxWorkbookPath, request.taxWorkbookFallbackPaths)
+  const taxFile = findTaxWorkbook(request)
   if (taxFile) assertInsideBusinessRoots(taxFile, '个税文件')
   const taxByIdCard = taxFile ? await taxByIdCardForWorkbook(file, taxFile) : undefined
   const workbook = await readExternalWorkbook(file, { cellStyles: true })

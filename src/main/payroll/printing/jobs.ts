@@ -9,6 +9,7 @@ import { dataOutputFilePath } from '../../app/instance/index.ts'
 import { readInOperation } from '../../app/requests/index.ts'
 import { printDocument, withPrintWindow } from '../../print/index.ts'
 import { buildSalaryPrintDocument } from './documents.ts'
+import { assertPaperMatchesRun } from './run-amounts.ts'
 
 export async function printSalaryHtml(request: PrintJobRequest) {
   await printDocument(await paperDocument(request), 'salary-print', request)
@@ -32,8 +33,10 @@ export async function exportSalaryPrintPdf(request: PrintJobRequest): Promise<{ 
 }
 
 /** The screen's version hides its sheets until a script shows them; on paper it would be blank. */
-function paperDocument(request: PrintJobRequest): Promise<string> {
-  return buildSalaryPrintDocument({ ...request, screenPagination: false })
+async function paperDocument(request: PrintJobRequest): Promise<string> {
+  const html = await buildSalaryPrintDocument({ ...request, screenPagination: false })
+  await assertPaperMatchesRun(request)
+  return html
 }
 
 function pdfFileName({ integratedPeriod, salaryWorkbookPath, paper }: PrintJobRequest): string {

@@ -8,7 +8,7 @@ import type { ResolvedSources } from '../sources.ts'
 /** What of a print job names the salary data. */
 export type SalaryPrintSource = Pick<
   PrintJobRequest,
-  'integratedPeriod' | `${'salary' | 'tax'}Workbook${'Path' | 'FallbackPaths'}`
+  'integratedPeriod' | 'workbookMonth' | `${'salary' | 'tax'}Workbook${'Path' | 'FallbackPaths'}`
 >
 
 interface ViewedMonth {
@@ -36,7 +36,7 @@ export function resolveSalaryPrintSource(
   const choose = (effective?: string, recorded?: string | null) =>
     (isOpen ? effective || recorded : recorded || effective) || undefined
   const salaryWorkbookPath = choose(sources.salary.path, run?.sourceSalaryPath)
-  return salaryWorkbookPath
-    ? runPrintSources(run, salaryWorkbookPath, choose(sources.tax.path, run?.sourceTaxPath))
-    : undefined
+  if (!salaryWorkbookPath) return undefined
+  const taxPath = choose(sources.tax.path, run?.sourceTaxPath)
+  return { workbookMonth: period, ...runPrintSources(run, salaryWorkbookPath, taxPath) }
 }
