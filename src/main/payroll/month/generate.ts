@@ -50,7 +50,7 @@ import {
   recordRunSalaryTablesFingerprint,
 } from '../runs/index.ts'
 import {
-  assertCurrentPayrollPeriod,
+  assertProcessablePeriod,
   registerMonthlyPayrollSources,
   writeTaxBackIntoSalaryWorkbook,
 } from '../sources/index.ts'
@@ -93,7 +93,7 @@ export async function runMonthlyPayrollGenerateWorkflow(
 async function generateMonthlyPayrollReports(
   given?: MonthlyPayrollInput,
 ): Promise<PayrollReportSnapshot> {
-  const period = assertCurrentPayrollPeriod(given)
+  const period = assertProcessablePeriod(given)
   if (isMonthlyPayrollMonthArchived(period.year, period.month))
     throw new Error(
       `${formatPeriodZh(period)}工资已月结，不能重新生成报表。请在历史报表中查看月结记录。`,

@@ -16,7 +16,7 @@ import { transact } from '../../app/database/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import { isMonthlyPayrollMonthArchived } from '../runs/index.ts'
 import {
-  assertCurrentPayrollPeriod,
+  assertProcessablePeriod,
   importMonthlyDetailTables,
   registerMonthlyPayrollSources,
 } from '../sources/index.ts'
@@ -43,7 +43,7 @@ export function runMonthlyPayrollPreprocess(
 }
 
 async function preprocessMonthlyPayroll(given?: MonthlyPayrollInput) {
-  const period = assertCurrentPayrollPeriod(given)
+  const period = assertProcessablePeriod(given)
   if (isMonthlyPayrollMonthArchived(period.year, period.month))
     return refusedResult(
       `${formatPeriodZh(period)}工资已月结，不能再次开始预处理。请在历史报表中查看月结记录。`,

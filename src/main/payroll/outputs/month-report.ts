@@ -18,7 +18,7 @@ import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll
 import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import { describePaidAsActiveAndRetired } from '../../../shared/payroll/tables/pay-faults.ts'
-import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { type Period, payrollPeriodKey, periodOfDate, samePeriod } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
@@ -48,7 +48,7 @@ type StoredMonth = ReturnType<typeof readStoredMonth>
 export async function buildMonthReport(sources: MonthSources) {
   const { input, period, workbook } = sources
   const stored = readStoredMonth(sources)
-  const figures = computeMonthFigures({ ...sources, ...stored, today: now() })
+  const figures = computeMonthFigures({ ...sources, ...stored, today: dateOfReport(period) })
   const own = workbook
     ? sheetsOfWorkbook(figures, workbook, sources, stored)
     : sheetsOfTables(figures, period, stored)
@@ -82,6 +82,12 @@ export async function buildMonthReport(sources: MonthSources) {
     insuranceOutputAmounts: own.insuranceOutputAmounts,
     reconciliation: runPayrollAutoReview(reviewed, now()),
   }
+}
+
+/** A month that is finished late bears its own last day. */
+function dateOfReport(period: Period) {
+  const today = now()
+  return samePeriod(period, periodOfDate(today)) ? today : new Date(period.year, period.month, 0)
 }
 
 function readStoredMonth({ input }: MonthSources) {

@@ -124,6 +124,30 @@ test('back pay goes by category, and never twice, not even from a run made anew'
   assert.equal(waiting.blockedReason, undefined)
 })
 
+test('back pay of an earlier month is not sent again before a close, tax is', async () => {
+  const prepare = async (month: number, amounts: [column: number, amount: number][]) => {
+    const row = sampleBackpayRow(7).fill('', 5).with(1, month)
+    for (const [column, amount] of amounts) row[column] = amount
+    const id = storeRun({ month }, sampleSnapshot([row]))
+    await ensureMonthlyPayrollImportFiles(id)
+    return { id, piece: (await prepareMonthlyPayrollSalaryPush(id)).backpayFiles[0] }
+  }
+  const backpay: [number, number] = [5, 5000]
+  const tax: [number, number] = [9, -15]
+  const blockedIn = async (month: number, ...amounts: [number, number][]) =>
+    (await prepare(month, amounts)).piece.blockedReason
+
+  const may = await prepare(5, [backpay, tax])
+  await recordMonthlyPayrollPushFileResult(may.id, { ...may.piece, outcome: 'unknown' })
+  assert.match(
+    String(await blockedIn(6, backpay, tax)),
+    /的补发补扣在2025年5月已经上传过.*没有月结/,
+  )
+  assert.equal(await blockedIn(6, tax), undefined)
+  updateRow(db, 'monthly_payroll_runs', may.id, { archived_at: '2025-05-31' })
+  assert.equal(await blockedIn(6, backpay, tax), undefined)
+})
+
 test('a damaged or empty back-pay file is blocked, and a foreign one refused', async () => {
   const write = (rows: (string | number)[][]) =>
     writeRunOutputFile(tempPeriodPath(2025, 3, '补发工资.xls'), [

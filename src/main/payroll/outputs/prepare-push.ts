@@ -1,3 +1,5 @@
+import { buildBackpayRowKey } from '../../../shared/payroll/outputs/backpay.ts'
+import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 import type { BackpayFileKind } from '../../../shared/payroll/runs/push.ts'
 import {
   type BackpayPushFile,
@@ -7,14 +9,20 @@ import {
 } from '../../../shared/payroll/runs/push-files.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
+import { getDatabaseSync } from '../../app/database/index.ts'
 import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
 import { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from '../runs/index.ts'
 import {
-  readBackpayPushRowKeys,
+  readBackpayPushRows,
   splitBackpayFileByCategory,
   splitSalaryImportByBatch,
 } from './push-files.ts'
 import { requireRun } from './regenerate.ts'
+import { explainRepeatedBackpay, listUnclosedBackpay } from './unclosed-backpay.ts'
+
+interface BackpayRows {
+  rows: ReportRow[]
+}
 
 /** The run's salary and back-pay files as the portal takes them, and which of them must not go. */
 export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<PreparedSalaryPush> {
@@ -30,10 +38,13 @@ export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<Pr
   ]
   // Last, so that an upload recorded while the files were read counts too.
   const history = readBackpayPushHistory(run)
-  const backpayFiles = pieces.map((piece) => ({
+  const unclosed = listUnclosedBackpay(getDatabaseSync(), run)
+  const backpayFiles = pieces.map(({ rows, ...piece }) => ({
     ...piece,
     blockedReason:
-      piece.blockedReason ?? explainBackpayPushBlock({ ...history, rowKeys: piece.rowKeys }),
+      piece.blockedReason ??
+      explainBackpayPushBlock({ ...history, rowKeys: piece.rowKeys }) ??
+      explainRepeatedBackpay(rows, unclosed),
   }))
   return { salaryFiles, retiredSalaryFiles, backpayFiles, warnings }
 }
@@ -41,22 +52,24 @@ export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<Pr
 async function readBackpayPieces(
   kind: BackpayFileKind,
   file: string | null,
-): Promise<BackpayPushFile[]> {
+): Promise<(BackpayPushFile & BackpayRows)[]> {
   const pieces = file ? await splitBackpayFileByCategory(file) : []
   return Promise.all(
-    pieces.map(async (piece) => ({ ...piece, kind, ...(await readKeys(piece.base64)) })),
+    pieces.map(async (piece) => ({ ...piece, kind, ...(await readRows(piece.base64)) })),
   )
 }
 
-async function readKeys(
+async function readRows(
   base64: string,
-): Promise<Pick<BackpayPushFile, 'rowKeys' | 'blockedReason'>> {
+): Promise<BackpayRows & Pick<BackpayPushFile, 'rowKeys' | 'blockedReason'>> {
   try {
-    const rowKeys = await readBackpayPushRowKeys(base64)
-    if (rowKeys.length) return { rowKeys }
-    return { rowKeys, blockedReason: '补发文件没有可识别的明细行，未自动上传' }
+    const rows = await readBackpayPushRows(base64)
+    const rowKeys = rows.map(buildBackpayRowKey)
+    if (rows.length) return { rows, rowKeys }
+    return { rows, rowKeys, blockedReason: '补发文件没有可识别的明细行，未自动上传' }
   } catch (error) {
     return {
+      rows: [],
       rowKeys: [],
       blockedReason: `补发文件无法读取，不能判断是否重复，未自动上传：${messageOf(error)}`,
     }

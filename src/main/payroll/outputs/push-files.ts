@@ -3,7 +3,6 @@ import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { BACKPAY_SHEET_NAME, buildBackpayRowKey } from '../../../shared/payroll/outputs/backpay.ts'
 import type { ImportWorkbookSheet, ReportRow } from '../../../shared/payroll/outputs/report.ts'
-import type { BackpayRowKey } from '../../../shared/payroll/runs/push.ts'
 import {
   appendSalaryTypeToFileName,
   groupBackpayRowsByCategory,
@@ -73,10 +72,10 @@ export async function splitBackpayFileByCategory(filePath: string): Promise<Push
   }
 }
 
-/** Read from the very bytes that are to be uploaded. */
-export async function readBackpayPushRowKeys(base64: string): Promise<BackpayRowKey[]> {
+/** Each row that names a person; read from the very bytes that are to be uploaded. */
+export async function readBackpayPushRows(base64: string): Promise<ReportRow[]> {
   const rows = backpaySheetOf(await readSheets(base64))?.aoa.slice(1) ?? []
-  return rows.map(buildBackpayRowKey).filter(Boolean)
+  return rows.filter(buildBackpayRowKey)
 }
 
 async function readBackpayFileForSplit(filePath: string): Promise<PushFile> {

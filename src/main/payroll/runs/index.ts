@@ -10,6 +10,7 @@ export {
   NO_OUTPUT_PATHS,
 } from './generated-files.ts'
 export { registerPayrollRunsIpc } from './ipc.ts'
+export { findMonthLeftOpen } from './left-open.ts'
 export { listMonthlyPayrollRunListItems } from './list.ts'
 export { persistMonthlyPayrollRun } from './persist.ts'
 export { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from './push-results.ts'

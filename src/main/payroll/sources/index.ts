@@ -14,7 +14,7 @@ export {
   sheetToRowArrays,
 } from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
-export { assertCurrentPayrollPeriod, assertIntegratedTablesMatchPeriod } from './periods.ts'
+export { assertIntegratedTablesMatchPeriod, assertProcessablePeriod } from './periods.ts'
 export { parseSalaryWorkbook } from './salary-workbook.ts'
 export { type ImportFile, monthsWithoutSourceFile } from './set-aside.ts'
 export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'

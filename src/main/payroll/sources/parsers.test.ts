@@ -182,6 +182,7 @@ test('a back payment beside the month is named but not summed', async () => {
       periods: ['2025年2月'],
       message: '已检测到个税所属期：2025年2月（本月应申报2025年2月个税）',
     },
+    warnings: [],
   })
 })
 

@@ -19,31 +19,35 @@ import {
 } from '../../../shared/worksheets/salary-tables.ts'
 import { findWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
-import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
+import { type Connection, getDatabaseSync, quoteIdentifier } from '../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
+import { findMonthLeftOpen } from '../runs/index.ts'
 import { parseSocialSecurityWorkbook } from './declaration.ts'
+import { listScopeWarnings } from './scope-warnings.ts'
 import { parseTaxWorkbook } from './tax-file.ts'
 
 /** Reads only the files: the workflows check the salary tables. */
 export async function inspectMonthlyPayrollSourcePeriods(
   input?: MonthlyPayrollInput,
 ): Promise<SourcePeriodInspection> {
-  const period = assertCurrentPayrollPeriod(input)
+  const period = assertProcessablePeriod(input)
   const { socialSecurityWorkbookPath: socialPath, taxWorkbookPath: taxPath } = input ?? {}
   const [socialSecurity, tax] = await Promise.all([
     socialPath ? parseSocialSecurityWorkbook(socialPath, payrollPeriodKey(period)) : undefined,
     taxPath ? parseTaxWorkbook(taxPath) : undefined,
   ])
   validateMonthlyPayrollSourcePeriods(period, socialSecurity, tax)
-  return describeSourcePeriods(period, socialSecurity, tax)
+  const warnings = await listScopeWarnings(period, input ?? {})
+  return { ...describeSourcePeriods(period, socialSecurity, tax), warnings }
 }
 
-/** The month of the input, which can only be the one of the calendar. */
-export function assertCurrentPayrollPeriod(input?: MonthlyPayrollInput): Period {
-  const today = periodOfDate(now())
-  if (!samePeriod(periodOfInput(input), today))
-    throw new Error(`工资报账只能处理当月业务，请切回${formatPeriodZh(today)}。`)
-  return today
+/** The month of the input: the calendar's, or an earlier one that was left open. */
+export function assertProcessablePeriod(input?: MonthlyPayrollInput): Period {
+  const [asked, today] = [periodOfInput(input), periodOfDate(now())]
+  if (samePeriod(asked, today)) return today
+  const leftOpen = findMonthLeftOpen(getDatabaseSync())
+  if (leftOpen && samePeriod(asked, leftOpen)) return leftOpen
+  throw new Error(`工资报账只能处理当月业务，请切回${formatPeriodZh(today)}。`)
 }
 
 export function periodOfInput(input?: MonthlyPayrollInput): Period {

@@ -97,6 +97,12 @@ export function backpayRowHasAmounts(row: ReportRow): boolean {
   return Object.values(BACKPAY_ROW_COLUMNS).some((column) => parseNumberLoose(row[column]) !== 0)
 }
 
+/** Whether the row carries more than tax, which is withheld anew each month. */
+export function backpayRowHasMoreThanTax(row: ReportRow): boolean {
+  const { taxDeduction: _, ...others } = BACKPAY_ROW_COLUMNS
+  return Object.values(others).some((column) => parseNumberLoose(row[column]) !== 0)
+}
+
 /** Empty for a row without identity number. The ledger holds these keys: their form never changes. */
 export function buildBackpayRowKey(row: readonly unknown[]): BackpayRowKey {
   const [idCard, month, , category, year] = row

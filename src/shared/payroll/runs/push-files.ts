@@ -1,6 +1,6 @@
 import { formatLocalDate } from '../../dates.ts'
 import { distinct } from '../../lists.ts'
-import { isSinceStartOf, type Period } from '../../periods.ts'
+import { formatPeriodZh, isSinceStartOf, type Period } from '../../periods.ts'
 import { toTrimmedText, withoutBlanks } from '../../text.ts'
 import type { ImportWorkbookSheet, ReportRow } from '../outputs/report.ts'
 import {
@@ -74,6 +74,13 @@ export function explainBackpayPushBlock({
     ? `其中 ${uncertainCount} 行上次上传结果不明`
     : '这些行本期已上传成功过'
   return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
+}
+
+/** Only a close clears back pay in the tables: until then an earlier month's may still stand there. */
+export function explainUnclosedBackpay(names: readonly string[], uploadedIn: Period): string {
+  const people = names.slice(0, 5).join('、') + (names.length > 5 ? `等 ${names.length} 人` : '')
+  const month = formatPeriodZh(uploadedIn)
+  return `${people}的补发补扣在${month}已经上传过或结果不明，而此后没有月结，工资数据里可能还是同一笔。补发在一体化里是累加的，为防止重复不自动上传；是同一笔就清除后重新生成，确实是新的请到一体化人工处理`
 }
 
 export function groupBackpayRowsByCategory(rows: readonly ReportRow[]): Map<string, ReportRow[]> {

@@ -90,10 +90,12 @@ export interface ParsedMonthlySources {
   tax?: ParsedTaxFile
 }
 
-/** Has a member for each file that was given. */
+/** Has a member for each of these files that was given. */
 export interface SourcePeriodInspection {
   socialSecurity?: { periods: string[]; message: string }
   tax?: { periods: string[]; message: string }
+  /** Of the month and its salary workbook, the gravest first. */
+  warnings?: string[]
 }
 
 export type SourceVersionKind = 'salary' | 'social' | 'tax'

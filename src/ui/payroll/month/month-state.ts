@@ -64,6 +64,7 @@ export function useMonthState() {
     () => runs.value.find(({ id }) => id === selectedRunId.value) ?? newestRun.value,
   )
   const isClosed = computed(() => runs.value.some(({ archivedAt }) => archivedAt))
+  const isLeftOpen = computed(() => runs.value.some(({ isMonthLeftOpen }) => isMonthLeftOpen))
 
   const loadedVersions = shallowRef<SourceFileVersion[]>([])
   // Until the new month's list has come, the old month's files must not count.
@@ -204,7 +205,7 @@ export function useMonthState() {
     title: computed(() => formatPeriodZh(period.value)),
     isCurrentMonth,
     isClosed,
-    isProcessable: computed(() => isCurrentMonth.value && !isClosed.value),
+    isProcessable: computed(() => (isCurrentMonth.value || isLeftOpen.value) && !isClosed.value),
     dataSourceMode,
     isModeRead,
     runs,

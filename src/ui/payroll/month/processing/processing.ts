@@ -29,6 +29,8 @@ export type PayrollResult = MonthlyPayrollWorkflowResult & WorkflowRunResult
 
 export interface Scope {
   summary: string
+  /** The gravest first. */
+  warnings: string[]
   rows: ScopeRow[]
 }
 
@@ -171,26 +173,27 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
     const input = buildWorkflowInput()
     let inspection: SourcePeriodInspection = {}
     try {
-      if (sources.social.path || sources.tax.path)
-        inspection = await month.during(
-          '正在核对社保和个税文件的所属期…',
-          salaryApi.inspectMonthlyPayrollSourcePeriods(input),
-        )
+      inspection = await month.during(
+        '正在核对源文件的月份…',
+        salaryApi.inspectMonthlyPayrollSourcePeriods(input),
+      )
     } catch (error) {
-      showError(error, '社保或个税所属期校验失败')
+      showError(error, '源文件的月份校验失败')
       return false
     }
     const items = processedItems(sources).join('、')
     return scopeQuestion.ask({
       summary: `权威来源：${dataSourceTag(dataSourceMode).label}；本次将处理：${items}`,
+      warnings: inspection.warnings ?? [],
       rows: scopeRows(dataSourceMode, sources, inspection),
     })
   }
 
   function mayProcess(refusalWhenClosed: string): boolean {
-    if (!month.isCurrentMonth) showToast('warning', '工资报账只能处理当月业务，请切回当前月份')
-    else if (month.isClosed) showToast('warning', `${month.title}已月结，${refusalWhenClosed}`)
-    return month.isProcessable
+    if (month.isProcessable) return true
+    if (month.isCurrentMonth) showToast('warning', `${month.title}已月结，${refusalWhenClosed}`)
+    else showToast('warning', '工资报账只能处理当月业务，请切回当前月份')
+    return false
   }
 
   return reactive({

@@ -5,6 +5,7 @@ import type {
   MonthlyPayrollRun,
   MonthlyPayrollRunListItem,
 } from '../../../../shared/payroll/runs/runs.ts'
+import { periodOfDate, samePeriod } from '../../../../shared/periods.ts'
 import { PUSH_TARGET_NAMES } from '../../../../shared/portal/push-items.ts'
 import { salaryApi } from '../../../bridge.ts'
 import { confirmDeed, showNotice, showToast } from '../../../kit/index.ts'
@@ -78,6 +79,10 @@ async function prepareFullPush(
 
   const { items, hints } = await buildPushSteps(run, pending)
   hints.push(...skipped.map((target) => `${PUSH_TARGET_NAMES[target]}已推送-跳过`))
+  if (!samePeriod(run, periodOfDate(new Date()))) {
+    log('不是当月，只推送文件；工资送审只能在当月做')
+    return [items, hints, '全部推送']
+  }
   if (!run.insuranceImportPath) {
     showToast('warning', '社保未补齐，本次全部推送只做工资送审（工资阶段结果），不能月结')
     log('社保未补齐，只做工资送审（工资阶段结果），不能月结')

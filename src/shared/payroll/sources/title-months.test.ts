@@ -1,0 +1,19 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { payrollPeriodKey } from '../../periods.ts'
+import { monthsNamedIn } from './title-months.ts'
+
+const titles: [title: string, ...months: string[]][] = [
+  ['澄阜县实验小学2025年2月在职人员工资表', '2025-02'],
+  ['２０２５ 年 02 月份工资', '2025-02'],
+  ['2025年3月工资表（2025年1月起执行新标准）', '2025-03', '2025-01'],
+  ['2025年1—3月工资补发表', '2025-01', '2025-02', '2025-03'],
+  ['2025年2月工资（3月发放）', '2025-02', '2025-03'],
+  ['2024年12月、2025年1月工资', '2024-12', '2025-01'],
+  ['工资表（2025年2月28日制）'],
+  ['2025年度工资表'],
+  ['3月工资表'],
+]
+for (const [title, ...months] of titles)
+  test(`months of “${title}”`, () =>
+    assert.deepEqual(monthsNamedIn(title).map(payrollPeriodKey), months))
