@@ -189,6 +189,19 @@ for (const [name, spoil, reason] of refusals)
     assert.deepEqual([ok, await listRuns(core), existsSync(outputFolder)], [false, [], false])
   })
 
+test('a month that was left open is finished later, and bears its last day', async () => {
+  const input = await prepareMonth(core)
+  await generateMonth(core, input)
+  await core.setNow('2025-04-02T09:00:00')
+  await core.login()
+  await core.sql('UPDATE monthly_payroll_runs SET is_outdated = 1')
+  const { run, report } = await generateMonth(core, input)
+  assert.deepEqual([run.month, run.isMonthLeftOpen], [3, true])
+  assert.deepEqual(rowsOf(report, '报销凭证')[0].slice(10, 13), [2025, 3, 31])
+  const april = await runPreprocess(core, { ...input, month: 4 })
+  assert.match(april.warnings[0], /请先完成上月月结/)
+})
+
 test('somebody who is paid as active and as retired is named first', async () => {
   const input = await prepareMonth(core)
   await core.sql(`

@@ -1,6 +1,5 @@
 import path from 'node:path'
 import { explainDatabaseTrouble } from '../../../shared/app/database-troubles.ts'
-import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import type { ImportBatchResult, ImportOptions } from '../../../shared/worksheets/import.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
@@ -17,7 +16,6 @@ import {
   loadWorksheetDefinitions,
 } from '../definitions/index.ts'
 import { refreshPersonnelStatusesIn } from '../identity/index.ts'
-import { outdateRunsForPeriods, SALARY_IMPORTED_REASON } from '../salary/index.ts'
 import { logFailedImport, markWaitingFile, recordFailedBatch } from './batches.ts'
 import { describePeopleToCheck } from './people-to-check.ts'
 import { checkIntegratedImportPeriod } from './period-guard.ts'
@@ -82,14 +80,13 @@ async function importRowsIntoWorksheet(
   let written: PreparedBatch | undefined
   try {
     return await transact((db) => {
-      const { batches, period } = prepareBatches(db, fileName, worksheet, rows, options)
+      const batches = prepareBatches(db, fileName, worksheet, rows, options)
       const main = mainOf(batches, (batch) => batch.worksheet.name === worksheet.name)
       const warnings = describePeopleToCheck(db, batches)
       const results = batches.map((batch) => {
         written = batch
         return writeBatch(db, batch, batch === main ? warnings : [])
       })
-      if (period) outdateRunsForPeriods(db, [period], { reason: SALARY_IMPORTED_REASON })
       refreshPersonnelStatusesIn(db)
       const result = combineResults(results, worksheet)
       if (options.waitingFile) markWaitingFile(db, result.id, options.waitingFile)
@@ -111,23 +108,21 @@ function prepareBatches(
   worksheet: WorksheetDefinition,
   rows: readonly FileRow[],
   options: ImportOptions,
-): { batches: PreparedBatch[]; period?: Period } {
+): PreparedBatch[] {
   const routing = findRowRoutingRule(worksheet.name)
   const targetOf = routing ? routeByRule(db, routing) : () => worksheet.name
   let { confirmUpdates } = options
-  let period: Period | undefined
   if (isSalaryWorksheetName(worksheet.name)) {
     if (options.integratedAutoConfirm) {
-      period = checkIntegratedImportPeriod(db, worksheet, rows, routing)
+      checkIntegratedImportPeriod(db, worksheet, rows, routing)
       confirmUpdates = true
     }
     assertRetirementDirection(db, rows, targetOf)
   }
   const groups = routing ? groupRows(rows, routing, targetOf) : [{ worksheet, rows }]
-  const batches = groups.map((group) =>
+  return groups.map((group) =>
     prepareBatch(db, fileName, group.worksheet, group.rows, { confirmUpdates }),
   )
-  return { batches, period }
 }
 
 function groupRows(rows: readonly FileRow[], routing: RowRoutingRule, targetOf: RowRouter) {

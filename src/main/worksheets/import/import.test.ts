@@ -152,8 +152,11 @@ test('a filled salary worksheet takes only new people', async () => {
 
   db.run('INSERT INTO monthly_payroll_runs (year, month) VALUES (2025, 3)')
   await importSalaries([salary('张三', ZHANG)])
-  assert.deepEqual(rowsOf('monthly_payroll_runs', 'is_outdated, outdated_reason'), [
-    { is_outdated: 1, outdated_reason: '一体化工资明细已直接更新入库' },
+  const runs = () => rowsOf('monthly_payroll_runs', 'is_outdated, outdated_reason')
+  assert.deepEqual(runs(), [{ is_outdated: 0, outdated_reason: null }])
+  await importSalaries([salary('王五', WANG)])
+  assert.deepEqual(runs(), [
+    { is_outdated: 1, outdated_reason: '本地工资数据已修改，请重新生成报表' },
   ])
 })
 

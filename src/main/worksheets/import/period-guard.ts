@@ -30,7 +30,7 @@ export function checkIntegratedImportPeriod(
   worksheet: WorksheetDefinition,
   rows: readonly FileRow[],
   routing: RowRoutingRule | undefined,
-): Period {
+) {
   const paused = `${worksheet.name} 自动入库已暂停`
   const tableMax = latestTablePeriod(db, [
     ...SALARY_WORKSHEET_NAMES,
@@ -61,7 +61,6 @@ export function checkIntegratedImportPeriod(
       )
   }
   if (tableMax) assertTablesHaveReached(result.period, worksheet.name)
-  return result.period
 }
 
 function assertTablesHaveReached(period: Period, worksheetName: string) {

@@ -6,7 +6,6 @@ export {
   outdateRunsForPeriods,
   outdateRunsForTouchedSalaryRows,
   RUN_REGENERATED_REASON,
-  SALARY_IMPORTED_REASON,
 } from './outdating.ts'
 export { detectCurrentSalaryTablesPeriod, findSalaryTablesPeriod } from './period.ts'
 export { recomputeSalaryTotalsForUpdate } from './totals.ts'

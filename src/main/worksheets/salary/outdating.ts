@@ -11,7 +11,6 @@ import { fingerprintSalaryTables } from './fingerprint.ts'
 
 const LOCAL_SALARY_CHANGED_REASON = '本地工资数据已修改，请重新生成报表'
 export const RUN_REGENERATED_REASON = '同月已重新生成工资报账结果'
-export const SALARY_IMPORTED_REASON = '一体化工资明细已直接更新入库'
 
 /**
  * Marks the payroll runs outdated that were generated from the matching rows. Runs inside the
