@@ -53,15 +53,27 @@ function withoutTextMarks(text: string): string {
 }
 
 /** Leaves to the reader what it formats right. */
-function formattedText({ v: value, w: text, z }: CellObject, date1904: boolean): string {
+function formattedText({ v, w: text, z }: CellObject, date1904: boolean): string {
   const format = String(z ?? '')
   const chineseFormat = SYSTEM_FORMATS.find(([pattern]) => pattern.test(format))?.[1]
-  if (!chineseFormat && text !== undefined && !format.includes(LANGUAGE_TAG)) return text
+  const value = /[0#]/.test(format) ? overTheHalf(v) : v
+  const isRight = value === v && !chineseFormat && !format.includes(LANGUAGE_TAG)
+  if (isRight && text !== undefined) return text
   try {
     return SSF.format(chineseFormat ?? readableFormat(format), value, { date1904 })
   } catch {
     return SSF.format('General', value, { date1904 })
   }
+}
+
+/**
+ * Excel rounds the fifteen digits that a number has for people. As it is stored, half a cent may lie
+ * a trace below the half, and would be shown a cent lower.
+ */
+function overTheHalf(value: CellObject['v']): CellObject['v'] {
+  if (typeof value !== 'number' || Number.isInteger(value)) return value
+  const digits = value.toPrecision(15).replace(/0+$/, '')
+  return digits.endsWith('5') ? Number(digits) * (1 + 3 * Number.EPSILON) : value
 }
 
 /**

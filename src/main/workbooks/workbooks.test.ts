@@ -73,6 +73,10 @@ test('cells show what a Chinese Excel shows', async () => {
     [45717, '[$-F800]dddd\\,\\ mmmm\\ dd\\,\\ yyyy', '2025年3月1日'],
     [1, '000_ ', '001'],
     [1234.5, '#,##0.00', '1,234.50'],
+    // Stored a trace below the half cent.
+    [4879 * 0.005, '#,##0.00', '24.40'],
+    [-4879 * 0.005, '0.00', '-24.40'],
+    [24.394, '0.00', '24.39'],
     [622848001234567, 'General', '622848001234567'],
     [110101199001010000, 'General', '1.10101E+17'],
   ]
@@ -93,6 +97,23 @@ test('a text cell gives its text, whatever its format', async () => {
     const [sheet] = (await parseWorkbook(workbookBytes({ 表: [cells] }, bookType), {})).sheets
     assert.deepEqual(sheet.rows, [numbers])
   }
+})
+
+test('an empty record in an xls is no lost block, a run of them is', async () => {
+  const file = CFB.read(workbookBytes({ 表: SALARIES }, 'biff8'), { type: 'buffer' })
+  const stream = CFB.find(file, 'Workbook')
+  const records = Buffer.from(stream?.content ?? [])
+  // Behind the beginning of the sheet, the second such record.
+  const beginning = records.indexOf(Buffer.from([0x09, 0x08]), 4)
+  const at = beginning + 4 + records.readUInt16LE(beginning + 2)
+  const withEmptyBytes = (count: number) => {
+    const parts = [records.subarray(0, at), Buffer.alloc(count), records.subarray(at)]
+    const content = Buffer.concat(parts)
+    Object.assign(stream ?? {}, { content, size: content.length })
+    return parseWorkbook(Buffer.from(CFB.write(file, { type: 'buffer' })), {})
+  }
+  assert.equal((await withEmptyBytes(4)).sheets[0].rows.length, SALARIES.length)
+  await assert.rejects(withEmptyBytes(64), /block lost/)
 })
 
 test('an xls may fill up a cell with NUL characters', async () => {

@@ -14,13 +14,18 @@ export function* xlsRecords(xls: Buffer): Generator<{ kind: number; content: Buf
   }
 }
 
+/** A lost block reads as many empty records; some report writers put a single one into a sound sheet. */
+const EMPTY_RECORDS_OF_LOSS = 8
+
 /** An xls has no checksum, and the reader passes over a lost block together with its rows. */
 export function hasLostBlock(xls: Buffer): boolean {
   let isInSheet = false
+  let emptyRecords = 0
   for (const { kind, content } of xlsRecords(xls)) {
     if (kind === BEGIN_RECORD || kind === END_RECORD) isInSheet = kind === BEGIN_RECORD
     // Between the sheets, zeros are only padding.
-    if (isInSheet && kind === 0 && !content.length) return true
+    emptyRecords = isInSheet && kind === 0 && !content.length ? emptyRecords + 1 : 0
+    if (emptyRecords === EMPTY_RECORDS_OF_LOSS) return true
   }
   return false
 }

@@ -63,18 +63,18 @@ export function findMergedRange(
   }
 }
 
-/**
- * The amount as the cell shows it; where that is no plain number, as in "(300.00)" or "¥1,234.50",
- * the number behind it. A cell without either gives its text.
- */
+/** The amount as the cell shows it, also as "(300.00)" or "¥1,234.50"; a cell without one gives its text. */
 export function amountCell(sheet: WorkbookSheet, row: number, column: number): number | string {
-  const text = sheet.rows[row - sheet.firstRow]?.[column - sheet.firstColumn]
-  const shown = parseNumberOrKeepText(text)
+  const text = sheet.rows[row - sheet.firstRow]?.[column - sheet.firstColumn] ?? ''
   const held = cellNumber(sheet, row, column)
-  if (held === undefined) return shown
-  if (typeof shown !== 'number') return roundMoney(held)
-  // One of Excel's own formats tells a negative amount only by its colour.
-  return held < 0 && shown > 0 ? -shown : shown + 0
+  if (held === undefined) return parseNumberOrKeepText(text)
+  const digits = text.replace(/[^\d.]/g, '')
+  const decimals = digits.split('.')[1]?.length ?? 0
+  // Other digits than the amount's stand in a percentage, or in a format with a text of its own.
+  const isAmount = Math.abs(Number(digits) - Math.abs(held)) <= 0.50001 * 10 ** -decimals
+  const amount = digits && isAmount ? Number(digits) : roundMoney(Math.abs(held))
+  // Brackets tell a negative amount as well as a minus, and one of Excel's own formats only a colour.
+  return held < 0 ? -amount + 0 : amount
 }
 
 /** The number that a cell holds, whatever it shows. */
