@@ -117,6 +117,14 @@ test('nobody gets the amounts of a brief row that may be somebody else', async (
     ],
   )
   assert.deepEqual(warnings, ['人员编号 7 在简表里出现多次（第 6 行 重复），已跳过重复行'])
+
+  const twice = briefOf([21, third.name], [22, third.name])
+  const codesOf = async (assignments?: Record<string, string>) => {
+    const { changes, unmatched } = await previewSalaryBrief({ filePath: twice, assignments })
+    return [changes.length > 0, unmatched.map(({ personCode }) => personCode)]
+  }
+  assert.deepEqual(await codesOf(), [false, ['21', '22']])
+  assert.deepEqual(await codesOf({ 22: third.idCard }), [true, ['21']])
   await assert.rejects(previewSalaryBrief({ filePath: '简表.csv' }), /请选择调资简表/)
   await assert.rejects(
     previewSalaryBrief({ filePath: fileOf(pensionExportBytes(school, 1)) }),

@@ -88,9 +88,17 @@ export function matchSalaryBriefPeople(
   }
 
   const byName = Map.groupBy(unclaimed, ({ name }) => name)
+  const rowsOfName = Map.groupBy(waiting, ({ name }) => name)
   for (const record of waiting) {
-    const namesakes = (byName.get(record.name) ?? []).filter((person) => unclaimed.has(person))
-    take(matchByName(record, namesakes, personnel))
+    const namesakes = byName.get(record.name) ?? []
+    const rowCount = rowsOfName.get(record.name)?.length ?? 0
+    if (rowCount > 1 && namesakes.length === 1)
+      take({
+        record,
+        reason: `简表里有 ${rowCount} 行叫这个名字，请指定哪一行是在职工资里的 ${record.name}`,
+        candidates: namesakes,
+      })
+    else take(matchByName(record, namesakes, personnel))
   }
 
   const localOnly = [...unclaimed]
