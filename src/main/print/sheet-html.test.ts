@@ -33,6 +33,20 @@ test('rows get their roles and cells their kinds; a merge ends with the head', (
   ])
 })
 
+test('the headers end at the first person, whatever number that row has', () => {
+  const person = (number: number | string) => [number, '110101199001010011', '']
+  const heads = (...rows: (string | number)[][]) =>
+    rowsOf(
+      render(
+        { rows: [['工资表'], ['序号', '身份证号', ''], ...rows] },
+        { hiddenCols: [false, true, false] },
+      ),
+    ).filter((row) => row.startsWith('head')).length
+  assert.equal(heads(person(3), person(1), person(2)), 1)
+  assert.equal(heads(['', '', '应发'], person(''), person(1)), 2)
+  assert.equal(heads(['', '', '应发'], [1, '', ''], person(2)), 2)
+})
+
 test('a merge across the cut after 25 rows keeps the amounts in their columns', () => {
   const people = Array.from({ length: 60 }, (_, index) => [index + 1, '一组', 100])
   const sheet = { rows: [['序号', '组', '金额'], ...people], merges: ['B25:B28'] }

@@ -1,5 +1,6 @@
 /** What a sheet is as a table: the role of each row, its cells with their spans, the widths. */
 
+import { isIdCard } from '../../shared/identity.ts'
 import { sum } from '../../shared/lists.ts'
 import type { PrintSheetModel } from './sheet-model.ts'
 
@@ -44,7 +45,7 @@ export function arrangeTable(
   const columns = model.hiddenCols.flatMap((isHidden, column) => (isHidden ? [] : column))
   if (!columns.length) return undefined
   const texts = model.cells.map((row) => columns.map((column) => row[column]))
-  const { headerStart, bodyStart, footerStart } = findRowRoles(texts, model.borderlessLeadingRows)
+  const { headerStart, bodyStart, footerStart } = findRowRoles(texts, model)
   const cuts = [bodyStart]
   for (let cut = bodyStart + rowsPerBody; cut < texts.length; cut += rowsPerBody) cuts.push(cut)
 
@@ -134,11 +135,14 @@ function columnNeeds({ columns, head, bodies }: SheetTable, narrow: number): num
   return needs
 }
 
-function findRowRoles(texts: string[][], titleRows?: number) {
-  const find = (firstText: string, from: number) =>
-    texts.findIndex(([text], row) => row >= from && text.trim() === firstText)
-  const headerStart = titleRows ?? Math.max(0, find('序号', 0))
-  const bodyStart = Math.min(texts.length, Math.max(find('1', headerStart + 1), headerStart + 1))
+function findRowRoles(texts: string[][], { cells, borderlessLeadingRows }: PrintSheetModel) {
+  const isNamed = (firstText: string) => (row: string[]) => row[0].trim() === firstText
+  const headerStart = borderlessLeadingRows ?? Math.max(0, texts.findIndex(isNamed('序号')))
+  // The list need not begin with number 1, and the column of the identity numbers may be hidden.
+  const firstPerson = texts.findIndex(
+    (row, index) => index > headerStart && (isNamed('1')(row) || cells[index].some(isIdCard)),
+  )
+  const bodyStart = Math.min(texts.length, Math.max(firstPerson, headerStart + 1))
   const lastOther = texts.findLastIndex((row) => !FOOTER_START.test(row.join(' ').trim()))
   return { headerStart, bodyStart, footerStart: Math.max(bodyStart, lastOther + 1) }
 }

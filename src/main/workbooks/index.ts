@@ -16,6 +16,7 @@ export {
 } from './read.ts'
 export type { TemplateFill } from './templates.ts'
 export {
+  assertRangeFits,
   cellValue,
   excelCellToValue,
   findSheet,

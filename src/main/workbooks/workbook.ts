@@ -1,3 +1,5 @@
+import { columnLetter } from '../../shared/columns.ts'
+
 export interface Workbook {
   sheets: WorkbookSheet[]
 }
@@ -35,6 +37,21 @@ interface CellRange {
   firstColumn: number
   lastRow: number
   lastColumn: number
+}
+
+const MAX_FILLED_CELLS = 1_000_000
+
+/** For whoever fills out a range of a sheet: one stray cell far out would take all memory. */
+export function assertRangeFits(
+  { name, firstRow, firstColumn }: WorkbookSheet,
+  rowCount: number,
+  columnCount: number,
+) {
+  if (rowCount * columnCount <= MAX_FILLED_CELLS) return
+  const last = columnLetter(firstColumn + columnCount - 1) + (firstRow + rowCount)
+  throw new Error(
+    `工作表“${name}”的内容一直到 ${last} 单元格，超出了能处理的范围。请在 Excel 中删除表格以外的内容，保存后重试`,
+  )
 }
 
 type CellValue = string | number | boolean | Date | null

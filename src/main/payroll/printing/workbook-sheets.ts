@@ -3,7 +3,12 @@ import { roundMoney } from '../../../shared/money.ts'
 import { ACTIVE_SHEET_NAME, taxAmountsByIdCard } from '../../../shared/payroll/sources/sources.ts'
 import type { Paper } from '../../../shared/print/kinds.ts'
 import { findIdentityColumns, type PrintSheetModel, salarySheetLook } from '../../print/index.ts'
-import { findSheet, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
+import {
+  assertRangeFits,
+  findSheet,
+  type Workbook,
+  type WorkbookSheet,
+} from '../../workbooks/index.ts'
 import { parseSalaryWorkbook, parseTaxWorkbook } from '../sources/index.ts'
 
 export type TaxByIdCard = ReadonlyMap<string, number>
@@ -24,14 +29,18 @@ export function workbookSheetToPrintModel(
   const sheet = findSheet(workbook, sheetName)
   if (!sheet) return undefined
   const tax = sheetName === ACTIVE_SHEET_NAME ? taxColumn(sheet, taxByIdCard) : undefined
-  const length = Math.max(lastUsedColumn(sheet), tax?.column ?? -1) + 1
+  const last = lastUsedCell(sheet)
+  const length = Math.max(last.column, tax?.column ?? -1) + 1
   if (!length) return undefined
+  assertRangeFits(sheet, last.row + 1, length)
 
   const eachColumn = <Value>(read: (column: number) => Value) =>
     Array.from({ length }, (_, column) => read(column))
-  const cells = sheet.rows.map((texts, row) =>
-    eachColumn((column) => (column === tax?.column ? tax.texts[row] : (texts[column] ?? ''))),
-  )
+  const cells = sheet.rows
+    .slice(0, last.row + 1)
+    .map((texts, row) =>
+      eachColumn((column) => (column === tax?.column ? tax.texts[row] : (texts[column] ?? ''))),
+    )
   return {
     ...salarySheetLook(paper),
     cells,
@@ -39,8 +48,12 @@ export function workbookSheetToPrintModel(
     hiddenCols: eachColumn((column) => sheet.columns?.[column]?.isHidden ?? false),
     merges: sheet.merges
       .filter(({ firstRow, firstColumn }) => firstRow >= 0 && firstColumn >= 0)
-      .filter(({ firstColumn }) => firstColumn < length)
-      .map((merge) => ({ ...merge, lastColumn: Math.min(merge.lastColumn, length - 1) })),
+      .filter(({ firstRow, firstColumn }) => firstRow <= last.row && firstColumn < length)
+      .map((merge) => ({
+        ...merge,
+        lastRow: Math.min(merge.lastRow, last.row),
+        lastColumn: Math.min(merge.lastColumn, length - 1),
+      })),
     identityCols: findIdentityColumns(cells),
   }
 }
@@ -58,15 +71,21 @@ export async function taxByIdCardForWorkbook(
   return new Map(Object.entries(taxAmountsByIdCard(tax)).filter(([idCard]) => active.has(idCard)))
 }
 
-function lastUsedColumn({ rows, merges }: WorkbookSheet): number {
+/** Cells that are only formatted are not printed; -1 where there is no text at all. */
+function lastUsedCell({ rows, merges }: WorkbookSheet): { row: number; column: number } {
   const isFilled = (text?: string | null) => Boolean(text?.trim())
   const ends = [
-    ...rows.map((row) => row.findLastIndex(isFilled)),
+    ...rows.map((texts, row) => {
+      const column = texts.findLastIndex(isFilled)
+      return { row: column < 0 ? -1 : row, column }
+    }),
     ...merges
       .filter(({ firstRow, firstColumn }) => isFilled(rows[firstRow]?.[firstColumn]))
-      .map(({ lastColumn }) => lastColumn),
+      .map(({ lastRow, lastColumn }) => ({ row: lastRow, column: lastColumn })),
   ]
-  return ends.reduce((last, end) => Math.max(last, end), -1)
+  const furthest = (side: 'row' | 'column') =>
+    ends.reduce((last, end) => Math.max(last, end[side]), -1)
+  return { row: furthest('row'), column: furthest('column') }
 }
 
 /** Column Y with the amounts of the tax file and its header; nothing when it is not for the tax. */

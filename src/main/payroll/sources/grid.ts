@@ -3,7 +3,12 @@
 import { columnLetter } from '../../../shared/columns.ts'
 import { parseNumberLoose, parseNumberOrKeepText, roundMoney } from '../../../shared/money.ts'
 import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
-import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
+import {
+  assertRangeFits,
+  readExternalWorkbook,
+  type Workbook,
+  type WorkbookSheet,
+} from '../../workbooks/index.ts'
 
 export type GridRow = readonly (string | null)[]
 export type Grid = readonly GridRow[]
@@ -25,7 +30,9 @@ export async function readFirstSheet(filePath: string, fileLabel: string): Promi
 }
 
 /** What each cell shows. */
-export function sheetToRowArrays({ rows, firstRow, firstColumn }: WorkbookSheet): Grid {
+export function sheetToRowArrays(sheet: WorkbookSheet): Grid {
+  const { rows, firstRow, firstColumn } = sheet
+  assertRangeFits(sheet, rows.length, firstColumn)
   const margin = Array<null>(firstColumn).fill(null)
   return [...Array<GridRow>(firstRow).fill([]), ...rows.map((row) => [...margin, ...row])]
 }
