@@ -2,6 +2,7 @@ import type {
   PivotConfig,
   PivotField,
   PivotFilter,
+  PivotJoin,
   PivotResult,
   PivotValue,
 } from '../../shared/reports/pivot.ts'
@@ -41,27 +42,37 @@ export function runPivotQuery(db: Connection, config: PivotConfig): PivotResult 
   const sqlOf = (field: PivotField) => columnSql(sourceOf(field), field.fieldName)
 
   const dimensions = [...rows, ...columns].map(sqlOf)
-  const selected = [
-    ...dimensions,
-    ...values.map((value) => pivotAggregateSql(sqlOf(value), value.agg)),
-  ]
-  if (!selected.length) throw new Error('请至少选择一个数值字段')
-  const joinsSql = joined.map(
-    (source, index) => `
-    ${joins[index].joinType === 'inner' ? 'INNER' : 'LEFT'} JOIN ${tableNameOf(source.worksheet)} ${source.alias}
-      ON ${identitySql(primary)} = ${identitySql(source)}`,
-  )
+  if (!dimensions.length && !values.length) throw new Error('请至少选择一个数值字段')
   const conditions = filters.flatMap((filter) => buildPivotFilterSql(sqlOf(filter), filter) ?? [])
   // Numbered, and named only afterwards: a name is whatever the user typed.
+  const groups = dimensions.map((_, index) => `c${index}`)
+  const met = [
+    ...dimensions.map((sql, index) => `${sql} AS c${index}`),
+    ...values.map((value, index) => `${onceInGroup(value)} AS v${index}`),
+  ]
+  const results = values.map(
+    ({ agg }, index) => `${pivotAggregateSql(`v${index}`, agg)} AS c${dimensions.length + index}`,
+  )
   const records = db.all<Record<string, WorksheetValue>>(
     `
-    SELECT ${selected.map((sql, index) => `${sql} AS c${index}`).join(', ')}
-    FROM ${tableNameOf(primary.worksheet)} ${primary.alias}${joinsSql.join('')}
-    ${conditions.length ? `WHERE ${conditions.map(({ sql }) => sql).join(' AND ')}` : ''}
-    ${dimensions.length ? `GROUP BY ${dimensions} ORDER BY ${dimensions}` : ''}
+    ${joined.length ? `WITH ${[primary, ...joined].map(identifiedSql).join(', ')}` : ''}
+    SELECT ${[...groups, ...results].join(', ')}
+    FROM (
+      SELECT ${met.join(', ')}
+      FROM ${joined.length ? '' : tableNameOf(primary.worksheet)} ${primary.alias}
+      ${joined.map(({ alias }, index) => joinSql(alias, joins[index])).join('\n')}
+      ${conditions.length ? `WHERE ${conditions.map(({ sql }) => sql).join(' AND ')}` : ''})
+    ${groups.length ? `GROUP BY ${groups} ORDER BY ${groups}` : ''}
     LIMIT ${MOST_RECORDS}`,
     conditions.flatMap(({ parameters }) => parameters),
   )
+
+  /** Among several partners a row meets each of them, yet its value counts once. */
+  function onceInGroup(value: PivotValue) {
+    if (!joined.length) return sqlOf(value)
+    const partition = [...dimensions, `${sourceOf(value).alias}.id`]
+    return `IIF(ROW_NUMBER() OVER (PARTITION BY ${partition}) = 1, ${sqlOf(value)}, NULL)`
+  }
 
   const names: string[] = []
   const nameOf = (field: PivotField, wanted: string) =>
@@ -91,10 +102,22 @@ function columnSql({ worksheet, alias }: Source, fieldName: string): string {
   return `${alias}.${quoteIdentifier(column.columnName)}`
 }
 
-function identitySql(source: Source): string {
-  const fieldName = findWorksheetIdCardFieldName(source.worksheet)
-  if (!fieldName) throw new Error(`「${source.worksheet.name}」缺少身份证字段，无法关联`)
-  return columnSql(source, fieldName)
+/** A worksheet's rows with their identity numbers as they are compared; an empty one meets nobody. */
+function identifiedSql(source: Source): string {
+  const { worksheet, alias } = source
+  const fieldName = findWorksheetIdCardFieldName(worksheet)
+  if (!fieldName) throw new Error(`「${worksheet.name}」缺少身份证字段，无法关联`)
+  const withoutBlanks = [' ', '\u3000', '\t'].reduce(
+    (sql, blank) => `REPLACE(${sql}, '${blank}', '')`,
+    columnSql(source, fieldName),
+  )
+  return `${alias} AS MATERIALIZED (
+      SELECT *, NULLIF(UPPER(${withoutBlanks}), '') AS identity_key
+      FROM ${tableNameOf(worksheet)} ${alias})`
+}
+
+function joinSql(alias: string, { joinType }: PivotJoin): string {
+  return `${joinType === 'inner' ? 'INNER' : 'LEFT'} JOIN ${alias} ON T0.identity_key = ${alias}.identity_key`
 }
 
 function findWorksheetIdCardFieldName({ fields }: WorksheetDefinition): string | undefined {

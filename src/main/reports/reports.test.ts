@@ -78,6 +78,31 @@ test('a join, with names that would otherwise overwrite one another', () => {
   ])
 })
 
+test('a join counts each row once, and knows identity numbers however they are written', (t) => {
+  db.exec('SAVEPOINT joined')
+  t.after(() => db.exec('ROLLBACK TO joined'))
+  const [first] = inventSchool(5).people
+  db.run(`UPDATE 在职工资 SET 证件号码 = ' ' || LOWER(证件号码) WHERE 证件号码 = ?`, [first.idCard])
+  // The pay of a second batch, and two rows of people without a number.
+  db.run(`INSERT INTO 在职工资 (证件号码, 其他一) SELECT 身份证号码, 5 FROM 人事信息`)
+  db.exec(`INSERT INTO 在职工资 (证件号码, 其他一) VALUES ('', 900)`)
+  db.exec(`INSERT INTO 人事信息 (身份证号码, 工龄) VALUES ('', 100)`)
+  const run = (joinType: 'inner' | 'left') =>
+    runPivotQuery(
+      db,
+      pivot({
+        joins: [{ worksheetId: 'salary-active', joinType }],
+        values: [
+          { ...hr('工龄'), agg: 'sum', alias: '工龄' },
+          { ...hr('姓名'), agg: 'count', alias: '人数' },
+          { ...salary('其他一'), agg: 'sum', alias: '其他一' },
+        ],
+      }),
+    ).rows
+  assert.deepEqual(run('inner'), [{ 工龄: 80, 人数: 4, 其他一: 1220 }])
+  assert.deepEqual(run('left'), [{ 工龄: 180, 人数: 4, 其他一: 1220 }])
+})
+
 test('what a pivot table names must be there', () => {
   const join = (worksheetId: string) => ({ joins: [{ worksheetId, joinType: 'left' as const }] })
   const cases: [Partial<PivotConfig>, string][] = [

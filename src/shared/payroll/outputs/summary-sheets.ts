@@ -91,7 +91,7 @@ export function buildPayrollSummarySheet(figures: MonthFigures): ReportSheet {
     '在职\n人数': figures.activeCount,
     '基本\n工资': active('应发基础工资'),
     '教龄\n津贴': figures.teachingAge,
-    '农村\n补贴': active('乡镇补贴'),
+    '农村\n补贴': figures.ruralTotal,
     '住房\n补贴': figures.housing,
     '基础性\n绩效工资': figures.performance,
     '交通\n补贴': figures.traffic,
