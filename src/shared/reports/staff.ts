@@ -26,11 +26,15 @@ export interface StaffMember {
   townshipYears?: number
 }
 
+/** 高级工 is a worker; 高级工程师, 高级工艺美术师 and 主管技师 bear titles. */
+const WORKER_GRADE = /(普通|初级|中级|高级)工(?!程|艺)|(?<!主管|主任)技师/
+
 /** The first that applies counts. */
 const CATEGORY_RULES: readonly [field: string, sign: RegExp, category: PostCategory][] = [
   ['职级', /^管|管理岗位/, '管理人员'],
   ['职级', /^(专技|专业技术)|专业技术岗位/, '专业技术人员'],
   ['职级', /^(工勤|技术工)|工人|普通工|工勤技能/, '工勤技能人员'],
+  ['职称', WORKER_GRADE, '工勤技能人员'],
   ['职称', /教师|中小学|正高|副高|高级|一级|二级|三级|中级|初级/, '专业技术人员'],
   ['岗位职务', /教师/, '专业技术人员'],
   ['岗位职务', /校长|书记|主任|负责人|会计|出纳/, '管理人员'],
@@ -88,6 +92,7 @@ function postLevelOf(row: PersonnelRow, category: PostCategory): number | undefi
 
 function classifySeniorTitle(row: PersonnelRow): StaffMember['seniorTitle'] {
   const title = textOf(row, '职称')
+  if (WORKER_GRADE.test(title)) return ''
   if (/正高|教授|研究员/.test(title) && !title.includes('副')) return '正高'
   return /副高|副教授|副研究员|高级/.test(title) && !title.includes('正高') ? '副高' : ''
 }
