@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { formatMoneyZh, parseNumberLoose, parseNumberOrKeepText, roundMoney } from './money.ts'
+import {
+  formatMoneyZh,
+  parseNumberLoose,
+  parseNumberOrKeepText,
+  roundMoney,
+  roundTogether,
+} from './money.ts'
 
 const roundings: [amount: number, rounded: number][] = [
   [1.005, 1.01],
@@ -32,6 +38,17 @@ for (const [typed, loose, orText] of typedAmounts)
     assert.equal(parseNumberLoose(typed), loose)
     assert.equal(parseNumberOrKeepText(typed), orText)
   })
+
+test('amounts are rounded so that they keep adding up, unless they never did', () => {
+  const cases: [amounts: number[], total: number, together: number[]][] = [
+    [[76.253, 30.124, 10.124], 116.501, [76.25, 30.13, 10.12]],
+    [[0.005, 0.005, 2], 2.01, [0, 0.01, 2]],
+    [[10.1, 20.2], 30.31, [10.1, 20.2]],
+    [[10.004, 20.2], 31, [10, 20.2]],
+  ]
+  for (const [amounts, total, together] of cases)
+    assert.deepEqual(roundTogether(amounts, total), together)
+})
 
 test('amounts are shown grouped and with two decimals', () => {
   assert.equal(formatMoneyZh(1234.5), '1,234.50')

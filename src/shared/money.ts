@@ -38,6 +38,23 @@ export function sumMoney(amounts: readonly number[]): number {
   return amounts.reduce((cents, amount) => cents + toCents(amount), 0) / 100
 }
 
+/**
+ * The amounts in whole cents that add up to `total`. What rounding leaves goes to those that it
+ * changed most; an amount that was whole already stays, and so does a true difference.
+ */
+export function roundTogether(amounts: readonly number[], total: number): number[] {
+  const cents = amounts.map(toCents)
+  const missing = toCents(total) - cents.reduce((sum, each) => sum + each, 0)
+  const step = Math.sign(missing)
+  const roundedAway = (at: number) => step * (amounts[at] * 100 - cents[at])
+  const changed = [...amounts.keys()]
+    .filter((at) => Math.abs(roundedAway(at)) > 0.001)
+    .sort((a, b) => roundedAway(b) - roundedAway(a))
+  if (changed.length >= Math.abs(missing))
+    for (const at of changed.slice(0, Math.abs(missing))) cents[at] += step
+  return cents.map((each) => each / 100)
+}
+
 /** Reads an amount as people type it; whatever is no number counts 0. */
 export function parseNumberLoose(value: unknown): number {
   const number = typeof value === 'number' ? value : Number(withoutCommas(value))

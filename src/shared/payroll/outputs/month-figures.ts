@@ -1,7 +1,7 @@
 /** Works the month's figures out, once for all its sheets and vouchers. */
 
 import type { UnitSettings } from '../../app/settings.ts'
-import { parseNumberLoose, sumMoney } from '../../money.ts'
+import { parseNumberLoose, roundMoney, roundTogether, sumMoney } from '../../money.ts'
 import {
   integratedAggregatesToSalarySummary,
   type SalaryTableAggregates,
@@ -35,17 +35,29 @@ export interface MonthFigures extends VoucherSheetInput {
   withheld: number
 }
 
+const GROSS_PARTS = [
+  '应发基础工资',
+  '教龄津贴',
+  '乡镇补贴',
+  '边远乡镇补贴',
+  '住房补贴',
+  '基础性绩效',
+  '交通补贴',
+]
+const INSURANCE_PARTS = ['养老保险', '职业年金', '医保大病统筹', '失业保险']
+
 export function computeMonthFigures(sources: MonthFigureSources): MonthFigures {
   const { unit, today, workbook, tables, socialSecurity, tax } = sources
-  const summary = workbook ?? integratedAggregatesToSalarySummary(tables.active, tables.other)
-  const { active } = summary
+  const stated = workbook ?? integratedAggregatesToSalarySummary(tables.active, tables.other)
   const housingFund =
-    sumOfPeople(summary.activePeople, '公积金') || active.住房公积金 || tables.active.公积金
+    sumOfPeople(stated.activePeople, '公积金') || stated.active.住房公积金 || tables.active.公积金
+  const active = workbook ? inWholeCents(workbook.active, housingFund) : stated.active
+  const summary = { ...stated, active }
   const insuranceTax = tax?.totalTax ?? 0
   const regularTax = sumMoney([insuranceTax, -(tax?.schoolHireTax ?? 0)])
   const withheld = sumMoney([active.应发工资合计, -active.实发工资合计])
   const pay = workbook
-    ? payOfWorkbook(workbook, sources.retiredHousing, withheld, regularTax)
+    ? payOfWorkbook(summary, sources.retiredHousing, withheld, regularTax)
     : payOfTables(summary, tables)
   return {
     unit,
@@ -71,6 +83,24 @@ export function declaredTotal(declaration?: { byItem: Record<string, number> }):
   return sumMoney(Object.values(declaration?.byItem ?? {}))
 }
 
+/** Cells without a format hold fractions of a cent, the vouchers whole ones, and they must balance. */
+function inWholeCents(active: ParsedSalaryWorkbook['active'], housingFund: number) {
+  const withheld = [active.应发工资合计, -active.实发工资合计, -active.个税, -housingFund]
+  const settle = (names: readonly string[], total: number) => {
+    const amounts = names.map((name) => parseNumberLoose(active[name]))
+    return Object.entries(roundTogether(amounts, total)).map(([at, amount]) => [names[+at], amount])
+  }
+  return {
+    ...Object.fromEntries(
+      Object.entries(active).map(([name, amount]) => [name, roundMoney(amount)]),
+    ),
+    ...Object.fromEntries([
+      ...settle(GROSS_PARTS, active.应发工资合计),
+      ...settle(INSURANCE_PARTS, sumMoney(withheld)),
+    ]),
+  }
+}
+
 function payOfWorkbook(
   { active, survivor, activePeople }: ParsedSalaryWorkbook,
   retired: RetiredHousingTotals,
@@ -79,18 +109,7 @@ function payOfWorkbook(
 ) {
   const survivorTotal = parseNumberLoose(survivor.合计)
   const retiredHousing = retired.payable || retired.housing
-  const lines = sumOfPeople(
-    [{ values: active }],
-    ...[
-      '应发基础工资',
-      '教龄津贴',
-      '乡镇补贴',
-      '边远乡镇补贴',
-      '住房补贴',
-      '基础性绩效',
-      '交通补贴',
-    ],
-  )
+  const lines = sumOfPeople([{ values: active }], ...GROSS_PARTS)
   return {
     activeCount: activePeople.length,
     survivorTotal,

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { sampleFigures } from '../../../../tests/support/payroll-runs.ts'
-import { sumMoney } from '../../money.ts'
+import { roundMoney, sumMoney } from '../../money.ts'
+import type { SalaryTableAggregates } from '../month/salary-summary.ts'
+import type { ParsedTaxFile } from '../sources/sources.ts'
 import { buildInsurancePaymentSheet, mergeInsurancePaymentRows } from './insurance-payments.ts'
+import { computeMonthFigures } from './month-figures.ts'
 import { buildReimbursementVoucherSheet } from './reimbursement-vouchers.ts'
 import type { ReportRow } from './report.ts'
+import { buildPayrollSummarySheet } from './summary-sheets.ts'
 import type { VoucherSheetInput } from './voucher-figures.ts'
 import { buildVoucherSheet } from './voucher-sheet.ts'
 
@@ -89,6 +93,29 @@ test('both vouchers of the sample month balance, with every cell in its column',
     49: '30112',
     50: '其他社会保障缴费',
   })
+})
+
+test('amounts of an unformatted workbook are booked in whole cents that balance', () => {
+  const active = {
+    ...{ 应发基础工资: 3500.004, 教龄津贴: 10.004, 乡镇补贴: 300.004, 边远乡镇补贴: 100 },
+    ...{ 住房补贴: 300, 基础性绩效: 1500, 交通补贴: 0, 应发工资合计: 5710.012, 个税: 15 },
+    ...{ 养老保险: 76.253, 职业年金: 30.124, 医保大病统筹: 10.124, 失业保险: 25, 住房公积金: 600 },
+    实发工资合计: 4953.511,
+  }
+  const { unit, today } = sampleFigures()
+  const figures = computeMonthFigures({
+    ...{ unit, today, retiredHousing: { count: 0, housing: 0, payable: 0, actualPay: 0 } },
+    workbook: { active, survivor: {}, activePeople: [], survivorPeople: [] },
+    tax: { totalTax: 15 } as ParsedTaxFile,
+    tables: { active: {} } as SalaryTableAggregates,
+  })
+  const { rows } = buildVoucherSheet(figures)
+  for (const [debit, credit] of balancesOf(rows)) assert.equal(debit, credit)
+  for (const amount of rows.flatMap((row) => [Number(row[5]), Number(row[6])]))
+    assert.equal(amount, roundMoney(amount))
+  // Both allowances stand in one column, so that the items come to the gross pay.
+  const [spent] = buildPayrollSummarySheet(figures).rows.slice(4)
+  assert.equal(sumMoney([1, 2, 3, 4, 5, 6].map((column) => Number(spent[column]))), 5710.01)
 })
 
 test('arrears get lines of their own only where there are some', () => {
