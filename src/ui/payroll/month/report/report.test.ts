@@ -100,6 +100,13 @@ test('only a salary voucher’s purpose names the tax and sets its amounts apart
   assert.equal(purposeOn(insuranceVoucher), '五险一金12,345.00\n合计-5')
 })
 
+test('the capitals of a long amount end before the figure', () => {
+  const words = '壹佰玖拾贰万陆仟捌佰肆拾壹元贰角叁分'
+  const box = fieldOf('报销金额', salaryVoucher.with(9, words))
+  assert.ok(box && (box.sizePt * words.length * 25.4) / 72 < 144.65 - 66.15)
+  assert.equal(fieldOf('报销金额', salaryVoucher.with(9, '壹元整'))?.sizePt.toFixed(1), '13.2')
+})
+
 test('fourteen long lines of purpose lie whole on the paper', () => {
   const line = '养老保险费（单位）123456.78'
   const box = fieldOf('用途', insuranceVoucher.with(8, Array(14).fill(line).join('\n')))

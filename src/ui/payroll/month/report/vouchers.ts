@@ -34,6 +34,9 @@ const SCHOOL_HIRE_ATTACHMENT_PAGES = 2
 const PT_PER_MM = 72 / 25.4
 /** The purpose keeps this far from the paper's edge. */
 const EDGE_MM = 1
+const [WORDS_LEFT, FIGURES_LEFT] = [66.15, 144.65]
+/** Long capitals run on to just before the figure. */
+const WORDS_ROOM = FIGURES_LEFT - WORDS_LEFT - 1
 /** Rather than be made smaller than this, a line of the purpose is broken before its amount. */
 const SMALLEST_UNBROKEN_PT = 6
 
@@ -66,8 +69,8 @@ export function voucherFields(
     lineHeight: 1.1,
   })
   const amountLine = (label: string, top: number, words: ReportCell, figure: ReportCell) => [
-    box(label, words, 66.15, top, isSalary ? 62 : 60.85),
-    box('', amountInFigures(figure), 144.65, top, 26.46),
+    fitLine(box(label, words, WORDS_LEFT, top, isSalary ? 62 : 60.85), lineWidth, WORDS_ROOM),
+    box('', amountInFigures(figure), FIGURES_LEFT, top, 26.46),
   ]
   const smallPt = 10.5 * layout.fontScale
   const pagesBox = box('附件页数', declaredPages(row, measuredPages), 215.34, 51.35, 45)
@@ -140,10 +143,10 @@ function purposeLines(purpose: ReportCell | undefined, isSalary: boolean) {
 }
 
 /** Cut at the paper's edge, 124 pages would read as 12. */
-function fitLine(box: VoucherField, lineWidth: LineWidth): VoucherField {
+function fitLine(box: VoucherField, lineWidth: LineWidth, roomMm = box.width): VoucherField {
   return {
     ...box,
-    sizePt: Math.min(box.sizePt, (box.width * PT_PER_MM) / (lineWidth(box.text) || 1)),
+    sizePt: Math.min(box.sizePt, (roomMm * PT_PER_MM) / (lineWidth(box.text) || 1)),
   }
 }
 
