@@ -121,6 +121,15 @@ test('the import table is refused until it is scaled down', async () => {
   assert.match(await pressPrint(), /报表内容超出纸张宽度或上边界/)
   await calibrate('最终缩放 %', '65')
   assert.match((await print()).pages[0].text, /^导入用电子表格.*234\.50/)
+
+  await openPapers(long.batchNo)
+  await showTab('导入用')
+  const printed = (await print()).pages.map(({ text }) => text).join('')
+  const isPrinted = ({ payeeName }: { payeeName: string }) => printed.includes(payeeName)
+  assert.deepEqual(
+    long.detailRows.filter((row) => !isPrinted(row)),
+    [],
+  )
 })
 
 test('every detail row is printed once, and each paper keeps its calibration', async () => {

@@ -84,7 +84,7 @@ function installPrintPageStyle(tab: PaperTab): () => void {
   style.media = 'print'
   style.textContent = `
     @page { size: ${size}; margin: 0 }
-    ${holder} { all: unset !important; display: block !important }
+    ${holder} { all: unset !important; display: block !important; -webkit-locale: 'zh-CN' !important }
     ${holder} > :not(${holder}, ${paper}), ${holder}::before, ${holder}::after,
     .reimburse-no-print { display: none !important }`
   document.head.append(style)
