@@ -224,7 +224,8 @@ test('back pay answered with 404 goes again under the next field name', async ()
 })
 
 test('a failed salary file is tried three times, and the back pay after it goes as "queued"', async () => {
-  portal.misbehave('sal_imp', { answer: 'drop' })
+  portal.misbehave('sal_imp', { answer: 'drop', times: 1 })
+  portal.misbehave('sal_imp', { answer: { status_code: '1001', data: '成功 0 条，失败 4 条' } })
   const { written, said } = await push([
     { ...backpay, mode: 'salary', fileKind: 'salary', month: '3' },
     backpay,

@@ -44,6 +44,7 @@ test('an answer to a voucher upload', () => {
     [{}, 'success'],
     [{ reason: '新增数：3，数据读取校验失败条数：2' }, 'success'],
     [{ status_code: '200', data: { total: 0 } }, 'failed'],
+    [{ status_code: '200', success: true, reason: '导入成功', data: { total: 0 } }, 'failed'],
     [{ status_code: '200', data: { total: 3, failCount: 1 } }, 'unknown'],
     [{ msg: '共 3 条，成功 2，失败 1' }, 'unknown'],
     [{ status_code: '0000', ok: false }, 'unknown'],

@@ -5,11 +5,12 @@ import { firstText, type PortalRow } from '../../../../shared/portal/fields.ts'
 import { isPageAnswer } from '../common/answers.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { JSON_TYPE } from '../common/requests.ts'
-import { type Reply, sendFrom } from '../common/sending.ts'
+import { isClearRefusal, type Reply, sendFrom } from '../common/sending.ts'
 import { withTimeout } from '../common/waiting.ts'
 
 const BILL_TYPE_ID = 3
 const LONGEST_CALL_MS = 180_000
+const MAY_BE_SAVED = '不能确认是否已保存，请先在一体化核对。'
 
 const INTERFACES = {
   生成凭证: `/gld-account-server/generate/getGenerateVoucherList?billTypeID=${BILL_TYPE_ID}&`,
@@ -33,10 +34,13 @@ export async function callLedger(
     headers: { 'content-type': JSON_TYPE, accept: 'application/json, text/plain, */*' },
     body: JSON.stringify(body),
   })
+  const addsUp = action === '保存凭证'
   const reply = await withTimeout(sending, LONGEST_CALL_MS, '超时').catch((cause) => {
-    const advice = action === '保存凭证' ? '不能确认是否已保存，请先在一体化核对。' : '请稍后重试。'
+    const advice = addsUp ? MAY_BE_SAVED : '请稍后重试。'
     throw new Error(`${action}没有收到一体化的回应，${advice}`, { cause })
   })
+  if (addsUp && !reply.isHttpSuccess && !isClearRefusal(reply.status))
+    throw new Error(`${action}得到的回应是 HTTP ${reply.status}，${MAY_BE_SAVED}`)
   const answer = answerOf(reply, path)
   assertPortalOk(answer, action)
   return Array.isArray(answer.data) ? answer.data : []

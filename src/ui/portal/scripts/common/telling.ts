@@ -31,7 +31,7 @@ const TAKEN = '成功|新增|导入|保存|更新|写入|入库|接收|success'
 const WRONG = '失败|错误|异常|出错|有误|不足|fail(?:ed|ures?)?|errors?|exception'
 /** 失败 0 条, 成功数：3, 导入了 4 人; but not 导入 2025 年 … */
 const COUNT_BEHIND = new RegExp(
-  `(${TAKEN}|${WRONG})[数量条笔人行记录码了为共:：（(]*(\\d+)(?![\\d年月批])`,
+  `(${TAKEN}|${WRONG}|总数|共)[数量条笔人行记录码了为共:：（(]*(\\d+)(?![\\d年月批])`,
   'gi',
 )
 /** 3 条成功, 1 笔导入失败 */
@@ -105,7 +105,8 @@ export function speakAgainst(verdict: 'success' | 'refusal', words: string): boo
     counted.some(({ word, number }) => number && new RegExp(kind, 'i').test(word))
 
   if (TIMED_OUT.test(rest)) return true
-  if (verdict === 'refusal') return has(TAKEN) || affirms(rest, WENT_IN)
+  const isEmpty = counted.some(({ word, number }) => /总数|共/.test(word) && !number)
+  if (verdict === 'refusal') return has(TAKEN) || (!isEmpty && affirms(rest, WENT_IN))
   const isNoneTaken = !has(TAKEN) && counted.some(({ word }) => /成功|导入|success/i.test(word))
   return isNoneTaken || has(WRONG) || new RegExp(WRONG, 'i').test(rest) || rest.search(NEGATED) >= 0
 }

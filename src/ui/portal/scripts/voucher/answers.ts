@@ -3,7 +3,7 @@
 import { withSingleBlanks } from '../../../../shared/text.ts'
 import { fieldOf, isPageAnswer, type PortalAnswer } from '../common/answers.ts'
 import { isClearRefusal, type Reply, shortened, UnknownOutcomeError } from '../common/sending.ts'
-import { isInDoubt, readTelling } from '../common/telling.ts'
+import { isInDoubt, readTelling, speakAgainst } from '../common/telling.ts'
 
 /** Lines that the portal wants looked at have gone in all the same. */
 const CHECK_HINTS = /校验失败条数\s*[:：]?\s*\d+/g
@@ -20,7 +20,7 @@ export function readImportAnswer(reply: Reply, templateId: string) {
   if (!isEmpty && !isInDoubt('success', answer, words.replace(CHECK_HINTS, '')))
     return { answer, detailText: text, rawText }
 
-  const keptNothing = isEmpty && !counts.get('成功') && !isInDoubt('refusal', answer)
+  const keptNothing = isEmpty && !counts.get('成功') && !speakAgainst('refusal', words)
   throw new (keptNothing ? Error : UnknownOutcomeError)(
     `凭证导入未真正成功：${text || '一体化返回成功 0 条 / 存在失败行'}\n模板ID：${templateId}\n一体化返回：${rawText}`,
   )
