@@ -6,7 +6,7 @@ import { hasLostDigits, type WorkbookSheet } from '../../workbooks/index.ts'
 import type { SheetLayout } from './layouts.ts'
 
 const ID_CARD_LABELS = ['身份证号', '身份证号码']
-const TOTAL = /^(本.)?[合小总]计/
+const TOTAL = /[合小总共]计/
 const YEARS = /^\d\d?(\.\d+)?年?$/
 
 export interface LayoutPeople {
@@ -71,9 +71,14 @@ function isNumbered(cells: readonly unknown[]): boolean {
 
 function namesPerson(sheet: WorkbookSheet, row: number, { name, idCard, years }: PersonColumns) {
   const cells = sheet.rows[row]
-  if (cells.slice(0, name + 1).some((cell) => TOTAL.test(withoutBlanks(cell)))) return false
-  const hasIdCard =
+  if (
     /^\d{14,17}[\dX]$/.test(normalizeIdCardKey(cells[idCard])) ||
     hasLostDigits(sheet.values[row][idCard], cells[idCard] ?? null)
-  return hasIdCard || Boolean(cells[name] && YEARS.test(withoutBlanks(cells[years])))
+  )
+    return true
+  // Beside a total may stand how many people it is of.
+  const isTotal =
+    /\d/.test(cells[name] ?? '') ||
+    cells.slice(0, name + 1).some((cell) => TOTAL.test(withoutBlanks(cell)))
+  return Boolean(cells[name]) && !isTotal && YEARS.test(withoutBlanks(cells[years]))
 }

@@ -51,5 +51,6 @@ export function describePaidAsActiveAndRetired(active: SalaryTable, retired: Sal
 
 function payOf({ worksheet }: SalaryTable, row: SalaryRow): number {
   const totals = computeSalaryTotals(worksheet.name, (field) => parseNumberLoose(row[field]))
-  return totals.应发工资 || totals.应发工资小计 || totals.实发合计
+  // A survivor's amount from the workbook stands only in the stored totals.
+  return totals.应发工资 || totals.应发工资小计 || parseNumberLoose(row.实发合计)
 }

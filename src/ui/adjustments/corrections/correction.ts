@@ -75,7 +75,7 @@ function confirmUndoOf({ period, rowCount }: WriteOfOtherMonth): Promise<boolean
   const month = formatPeriodZh(period)
   return confirmDeed({
     title: `撤销${month}的写入`,
-    message: `上次写入是在${month}，共 ${rowCount} 行，工资表现在已经不是这个月。撤销后，当前工资表里的这些金额会改回写入以前的数。`,
+    message: `上次写入是在${month}，共 ${rowCount} 行，那个月的工资可能已按写入后的金额发放。撤销后，当前的工资表会改回写入以前的金额。`,
     deed: `撤销 ${rowCount} 行`,
   })
 }
