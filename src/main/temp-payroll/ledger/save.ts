@@ -4,7 +4,8 @@ import type { TemporaryPayrollRow } from '../../../shared/temp-payroll/row.ts'
 import { summarizeTemporaryPayrollLedger } from '../../../shared/temp-payroll/totals.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
-import { insertTemporaryPayrollRecord } from './records.ts'
+import { insertTemporaryPayrollRecord, loadTemporaryPayrollRecords } from './records.ts'
+import { outdateRunsThatPayForRows } from './regular-runs.ts'
 import {
   findEditableTemporaryPayrollPeriod,
   fundingOf,
@@ -52,6 +53,9 @@ export function saveTemporaryPayrollVersion(db: Connection, request: TemporaryVe
     ...versionColumns(request, previous),
   })
   for (const row of rows) insertTemporaryPayrollRecord(db, periodId, row)
+  // A run made before the month had a ledger has nothing of it.
+  if (previous)
+    outdateRunsThatPayForRows(db, month, loadTemporaryPayrollRecords(db, previous.id), rows)
   if (sourceFilePath)
     insertRow(db, 'temporary_payroll_local_files', {
       period_id: periodId,
