@@ -2,7 +2,7 @@
 
 import { amountInWords } from '../amount-in-words.ts'
 import type { UnitSettings } from '../app/settings.ts'
-import { roundCents, sumMoney } from '../money.ts'
+import { formatMoneyZh, roundCents, sumMoney } from '../money.ts'
 import type { ReportSheet } from '../payroll/outputs/report.ts'
 import { SCHOOL_HIRE_VOUCHER_NUMBER } from '../payroll/outputs/school-hire-sheets.ts'
 import {
@@ -78,7 +78,7 @@ export function buildSchoolHireAccountingVoucher(
   const figures = computeSchoolHireReportTotals(snapshot)
   if (figures.deductionsBesideTax)
     throw new Error('其他个人扣款尚无经确认的挂账科目，已停止生成校聘凭证')
-  if (figures.netTotal < 0) throw new Error('校聘工资实发不能为负数')
+  assertNobodyOwes(figures)
 
   const families = accountingLines(snapshot, figures, unit)
   const balanceOf = (lines: VoucherLine[]) =>
@@ -88,6 +88,16 @@ export function buildSchoolHireAccountingVoucher(
   const lines = families.flat().filter(({ debit, credit }) => debit || credit)
   const rows = [[...VOUCHER_IMPORT_COLUMNS], ...lines.map((line) => voucherLineToRow(line, date))]
   return { name: '凭证', rows, moneyColumns: [5, 6], groups: [], notes: [] }
+}
+
+/** In the sum a negative net pay would be taken off what the others get. */
+function assertNobodyOwes({ rows }: Figures) {
+  const owing = rows.filter(({ totals }) => totals.netPay < 0)
+  if (!owing.length) return
+  const people = owing.map(({ name, totals }) => `${name} ${formatMoneyZh(totals.netPay)}`)
+  throw new Error(
+    `校聘工资实发不能为负数：${people.join('、')}。请在校聘工资中补上应发工资，或改正个人代扣，再重新生成`,
+  )
 }
 
 /** The financial lines and the budget lines; each family balances by itself. */

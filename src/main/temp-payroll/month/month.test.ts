@@ -19,6 +19,7 @@ import {
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
 import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
+import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
 
 const [invented] = inventSchoolHiredStaff(1)
 const wang = {
@@ -167,17 +168,25 @@ test('a tax is taken over only from a sound file, once, as a new version', async
   rmSync(path)
 })
 
-test('a deduction without an account stops the package and leaves no file', async () => {
+test('what cannot be booked stops the package and leaves no file', async () => {
   const folder = dirname((await ask('list-outputs'))[0].filePath)
   const files = readdirSync(folder)
-  await saveLedger(core, '2024-07', [
-    { ...wang, otherDeductions: { ...wang.otherDeductions, attendanceDeduction: 50 } },
-  ])
-  await assert.rejects(
-    generatePackage(core, '2024-07'),
-    /报表生成失败：其他个人扣款尚无经确认的挂账科目，已停止生成校聘凭证/,
-  )
-  assert.deepEqual(readdirSync(folder), files)
+  const docked = { ...wang.otherDeductions, attendanceDeduction: 50 }
+  const [, insured] = inventSchoolHiredStaff(2)
+  const unpaid = { ...insured, earnings: { ...insured.earnings, basicSalary: 0, otherSalary: 0 } }
+  const cases: [rows: TemporaryRowContent[], refusal: RegExp][] = [
+    [
+      [{ ...wang, otherDeductions: docked }],
+      /其他个人扣款尚无经确认的挂账科目，已停止生成校聘凭证/,
+    ],
+    [[wang, unpaid], /校聘工资实发不能为负数：唐小苗 -485.00。请在校聘工资中补上应发工资/],
+  ]
+  for (const [rows, refusal] of cases) {
+    await saveLedger(core, '2024-07', rows)
+    const { importVersion } = await ask('get-ledger', { period: '2024-07' })
+    await assert.rejects(generatePackage(core, '2024-07', importVersion), refusal)
+    assert.deepEqual(readdirSync(folder), files)
+  }
 })
 
 test('a push is settled only by its own attempt; one cut off by the end of the program has failed', async () => {
