@@ -10,6 +10,10 @@ import {
   saveLedger,
 } from '../../../../../tests/support/school-hired.ts'
 
+const untaxed = inventSchoolHiredStaff(3).map((row) => ({
+  ...row,
+  otherDeductions: { ...row.otherDeductions, personalTax: 0 },
+}))
 let app: TestApp
 
 before(async () => {
@@ -17,10 +21,6 @@ before(async () => {
   const input = await prepareMonth(app, { school: asDesignatedUnit() })
   await generateMonth(app, input)
   rmSync(input.taxWorkbookPath ?? '')
-  const untaxed = inventSchoolHiredStaff(3).map((row) => ({
-    ...row,
-    otherDeductions: { ...row.otherDeductions, personalTax: 0 },
-  }))
   for (const period of ['2025-02', '2025-03']) await saveLedger(app, period, untaxed)
   await app.page.setViewportSize({ width: 1100, height: 720 })
   await app.page.reload()
@@ -37,13 +37,17 @@ const { button, press, see } = controlsOf(() => app.page)
 const seeOnPaper = (title: string, text: string) =>
   app.page.frameLocator(`iframe[title="${title}"]`).getByText(text).first().waitFor()
 
-test('a month is reimbursed, shown with the regular vouchers, exported and closed', async () => {
+async function reimburse() {
   await press('校聘工资报账 202503')
   await see('未检测到个税表，无法核对')
   assert.ok(await button('保留原值并生成').isDisabled())
   await app.page.getByText('已核对以上提示').click()
   await press('保留原值并生成')
   await see('已生成校聘工资表、报销凭证和记账凭证。')
+}
+
+test('a month is reimbursed, shown with the regular vouchers, exported and closed', async () => {
+  await reimburse()
   await press('打印与导出')
   await seeOnPaper('报表打印预览', '韩小禾')
   await app.page.getByRole('tab', { name: '凭证', exact: true }).click()
@@ -55,7 +59,13 @@ test('a month is reimbursed, shown with the regular vouchers, exported and close
   await see('已导出到数据输出文件夹。')
   await press('关闭')
 
-  await press('校聘月结')
+  await saveLedger(app, '2025-02', untaxed)
+  await press('刷新')
+  await see('该校聘凭证已过期，请重新生成')
+  await reimburse()
+  await app.page.getByText('该校聘凭证已过期').waitFor({ state: 'detached' })
+
+  await button('校聘月结').first().click()
   await press('确认月结')
   await see('校聘月结完成：历史查询月份202503')
   await button('校聘工资报账 202504').waitFor()

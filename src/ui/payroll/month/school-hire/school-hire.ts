@@ -49,6 +49,13 @@ export function useSchoolHire(month: MonthState) {
     }
   })
 
+  const failure = computed(() => bundleFailure.value || merged.value.refusal)
+  /** An outdated voucher is still shown and exported; only the user can say whether it is meant. */
+  const warning = computed(() => {
+    const isOutdated = bundle.value && selected.value?.outdated && !selected.value.monthClosed
+    return failure.value || (isOutdated ? '该校聘凭证已过期，请重新生成' : '')
+  })
+
   async function loadOutputs(): Promise<void> {
     const isLatest = outputReads.begin()
     try {
@@ -117,7 +124,8 @@ export function useSchoolHire(month: MonthState) {
     selected,
     printSheet,
     sheets: computed(() => merged.value.sheets),
-    bundleFailure: computed(() => bundleFailure.value || merged.value.refusal),
+    bundleFailure: failure,
+    warning,
     loadOutputs,
     loadPrintSheet,
   })
