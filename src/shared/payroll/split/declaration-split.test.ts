@@ -202,6 +202,18 @@ test('a stranger without tax is only unmatched', () => {
   )
 })
 
+test('whoever has changed from the school-hired to the regular staff is refused with what works', () => {
+  const rows = [{ name: '甲', idCard: ID_CARDS.甲, taxAmount: 5, rowNumber: 2 }]
+  const scopeWith = (row: Parameters<typeof schoolRow>[0]) =>
+    buildTaxPersonnelScope({ rows }, BASIS.idCards, [schoolRow(row)], '2025-02')
+  const withheld = { otherDeductions: { personalTax: 5 } }
+  assert.throws(
+    () => scopeWith({ idCard: ID_CARDS.甲, ...withheld }),
+    /同时出现在在职和校聘名册。.*“校聘工资”202502的此人，清空证件号码和个税/,
+  )
+  assert.deepEqual(scopeWith({ idCard: '', otherDeductions: { personalTax: 0 } }).regular, rows)
+})
+
 const taxRefusals: [[Someone, number][], withheld: number | null, RegExp][] = [
   [
     [

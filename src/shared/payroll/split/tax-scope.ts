@@ -2,6 +2,7 @@
 
 import { normalizeIdCardKey } from '../../identity.ts'
 import { roundMoney } from '../../money.ts'
+import { sixDigitMonth } from '../../periods.ts'
 import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
 import type { ParsedTaxFile, TaxFileRow, TaxPersonnelScope } from '../sources/sources.ts'
 import { inseparableError } from './insurance-basis.ts'
@@ -14,7 +15,7 @@ export function buildTaxPersonnelScope(
   period: string,
 ): TaxPersonnelScope {
   const schoolIdCards = schoolRows.map(({ idCard }) => idCard)
-  const { regular, school } = splitTaxRowsByCohort(tax.rows, activeIdCards, schoolIdCards)
+  const { regular, school } = splitTaxRowsByCohort(tax.rows, activeIdCards, schoolIdCards, period)
   assertDeclaredTaxWithheld(school, schoolRows, period)
   const matched = new Set([...regular, ...school])
   return { period, regular, school, unmatched: tax.rows.filter((row) => !matched.has(row)) }
@@ -24,6 +25,7 @@ function splitTaxRowsByCohort(
   rows: readonly TaxFileRow[],
   activeIdCards: readonly string[],
   schoolIdCards: readonly string[],
+  period: string,
 ): Pick<TaxPersonnelScope, 'regular' | 'school'> {
   const active = new Set(activeIdCards.map(normalizeIdCardKey).filter(Boolean))
   const schoolHired = Map.groupBy(schoolIdCards.map(normalizeIdCardKey).filter(Boolean), String)
@@ -37,7 +39,10 @@ function splitTaxRowsByCohort(
     if (!Number.isFinite(row.taxAmount)) throw refusal('税额无效')
     if (met.has(idCard)) throw refusal('证件号码重复，不能分摊税额')
     if (idCard) met.add(idCard)
-    if (active.has(idCard) && ledgerRowCount) throw refusal('同时出现在在职和校聘名册')
+    if (active.has(idCard) && ledgerRowCount)
+      throw refusal(
+        `同时出现在在职和校聘名册。如果此人由校聘转为在职，请打开“校聘工资”${sixDigitMonth(period)}的此人，清空证件号码和个税并保存，再重新处理；税款会从在职工资中扣除`,
+      )
     if (ledgerRowCount > 1) throw refusal('对应校聘工资记录重复，不能分配税额')
 
     const amount = row.taxAmount.toFixed(2)
