@@ -126,11 +126,48 @@ test('an edit writes only what was changed in it, and none into an invoice that 
   assert.deepEqual([(await stored()).payee_account, (await stored()).summary], ['7777', '买粉笔'])
 
   await edit()
+  await enter(field('支付金额'), '1a50')
+  await press('保存')
+  await enter(field('支付金额'), '100。50')
+  await press('保存')
+  await see('¥100.50')
+  assert.equal((await stored()).pay_amount, 100.5)
+
+  await edit()
   await enter(field('摘要'), '买纸')
   await app.sql(`UPDATE invoice SET status = '已报销', batch_no = 'B1' WHERE id = ${id}`)
   await press('保存')
   await see(/请先撤销相关批次再修改/)
   assert.equal((await stored()).summary, '买粉笔')
+})
+
+test('删除 takes the invoice that was aimed at, and no second one', async () => {
+  const payees = ['辰字号', '巳字号', '午字号']
+  for (const [index, payee_name] of payees.entries())
+    await store(sampleInvoice(20 + index, { invoice_date: `2024-02-0${index + 1}`, payee_name }))
+  await openPage()
+  const rowOf = (payee: string) => page.getByRole('row').filter({ hasText: payee })
+  await button('删除', rowOf('午字号')).focus()
+  await page.keyboard.press('Enter')
+  await see(/已删除：午字号 ¥/)
+  await rowOf('午字号').waitFor({ state: 'detached' })
+  await page.keyboard.press('Enter')
+
+  await store(sampleInvoice(23, { invoice_date: '2024-02-04', payee_name: '未字号' }))
+  await press('刷新')
+  await page.evaluate(`new Promise((done) => {
+    const timer = setInterval(() => {
+      const rows = [...document.querySelectorAll('tbody tr')]
+      if (!rows.some((row) => row.textContent.includes('未字号'))) return
+      clearInterval(timer)
+      const row = rows.find((one) => one.textContent.includes('巳字号'))
+      done([...row.querySelectorAll('button')].at(-1).click())
+    }, 5)
+  })`)
+  await see(/您点到的是：巳字号 ¥/)
+  await press('取消')
+  for (const payee of ['辰字号', '巳字号', '未字号'])
+    assert.equal((await invoicesOf(payee)).length, 1, payee)
 })
 
 test('another payee never inherits the account that was looked up', async () => {

@@ -1,11 +1,12 @@
 import { type InjectionKey, inject, provide } from 'vue'
 import { useBatchReimbursement } from './batch/reimbursing.ts'
 import { useInvoiceForm } from './form/form.ts'
+import { lineOfInvoice, trackMoves } from './moves.ts'
 import { usePendingInvoiceFiles } from './pending/files.ts'
 import { usePhoneCaptures } from './phone/captures.ts'
 import { useInvoiceRegister } from './register.ts'
 
-type InvoicePage = ReturnType<typeof createInvoicePage>
+export type InvoicePage = ReturnType<typeof createInvoicePage>
 
 const PAGE: InjectionKey<InvoicePage> = Symbol('invoice page')
 
@@ -26,5 +27,12 @@ function createInvoicePage() {
   const pending = usePendingInvoiceFiles()
   const form = useInvoiceForm(register, pending)
   const batch = useBatchReimbursement(register)
-  return { register, pending, captures, form, batch }
+  const files = () => pending.pendingFiles.map(({ path }) => path)
+  const fileMoves = trackMoves(files)
+  const moves = trackMoves(() => [
+    ...files(),
+    ...captures.entries.map(({ id }) => `扫码 ${id}`),
+    ...(register.rows ?? []).map(lineOfInvoice),
+  ])
+  return { register, pending, captures, form, batch, fileMoves, moves }
 }

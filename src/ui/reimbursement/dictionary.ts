@@ -17,6 +17,7 @@ interface DictionaryOptions<Row> {
   repoName: string
   /** What the form shows of a row. */
   formOf(row: Row): TableRow
+  nameOf(row: Row): string
   isShown(): boolean
 }
 
@@ -24,7 +25,7 @@ export type Dictionary<Row extends StoredRow> = ReturnType<typeof useDictionary<
 
 /** Loads whenever it is shown, for the invoices write these tables too, and after its own writes. */
 export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<Row>) {
-  const { label, table, repoName, formOf, isShown } = options
+  const { label, table, repoName, formOf, nameOf, isShown } = options
   /** Absent until the first load has succeeded. */
   const rows = shallowRef<Row[]>()
   /** The row in the form; absent for a new one. */
@@ -69,10 +70,10 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     throw new Error(describeNewerFields(newer, reimbursementColumnLabel))
   }
 
-  function remove(id: number) {
+  function remove(row: Row) {
     return succeeds('删除失败', async () => {
-      openEnvelope(await api.crud.delete(repoName, id))
-      showToast('success', '已删除')
+      openEnvelope(await api.crud.delete(repoName, row.id))
+      showToast('success', `已删除：${nameOf(row)}`)
       await load()
     })
   }

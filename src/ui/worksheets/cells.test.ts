@@ -29,6 +29,8 @@ const typed: [text: string, number: number | null | undefined][] = [
   ['1e5', undefined],
   ['1.2.3', undefined],
   ['1.000,50', undefined],
+  ['100,50', undefined],
+  ['1，234，567', 1234567],
 ]
 for (const [text, number] of typed)
   test(`“${text}” typed as an amount`, () => assert.equal(readNumber(text), number))

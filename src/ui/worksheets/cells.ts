@@ -23,12 +23,15 @@ export function cellText(field: WorksheetField, value: WorksheetValue | undefine
   return isAmount ? roundMoney(value).toFixed(2) : String(value ?? '')
 }
 
-/** A number as people type and paste it; null for nothing, undefined for anything else. */
+/**
+ * A number as people type and paste it; null for nothing, undefined for anything else. A comma only
+ * parts thousands: “100,50” is a slip of one key, and 10,050 would be paid.
+ */
 export function readNumber(text: string): number | null | undefined {
   // Where Chinese is typed, the key of the decimal point gives “。”.
   const plain = withoutBlanks(text.normalize('NFKC')).replace('。', '.')
   if (!plain) return null
-  const isNumber = /^[-+]?(\d[\d,]*\.?\d*|\.\d+)$/.test(plain)
+  const isNumber = /^[-+]?(\d+(,\d{3})*\.?\d*|\.\d+)$/.test(plain)
   return isNumber ? roundMoney(Number(plain.replaceAll(',', ''))) : undefined
 }
 

@@ -1,6 +1,7 @@
 import { defineAsyncComponent } from 'vue'
 
-export { default as NumberInput } from './NumberInput.vue'
+export { default as AmountInput } from './AmountInput.vue'
+export { showsOnlyNumbers } from './only-numbers.ts'
 export {
   activeWorksheet,
   closeWorksheet,

@@ -60,7 +60,9 @@ async function updateRecord(
 
 export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
   const [recordId] = idsOf([row])
-  const message = '确定删除该条记录吗？'
+  const message = ['确定删除该条记录吗？', row.姓名 && `姓名：${row.姓名}`]
+    .filter(Boolean)
+    .join('\n')
   if (!recordId || !(await confirmRemoval('删除确认', message, '删除'))) return
   await change('删除失败', async ({ worksheetId }) => {
     await salaryApi.deleteWorksheetRecord(worksheetId, recordId)

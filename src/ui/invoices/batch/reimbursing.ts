@@ -30,7 +30,7 @@ import { confirmRepeats } from './repeats.ts'
 export interface BatchLine extends BatchLineTexts {
   id: number
   /** Of this reimbursement; absent while its box is empty. */
-  amount?: number
+  amount?: number | null
   reimbursedAmount: number
   remainingAmount: number
   /** Marked as in the list of invoices. */

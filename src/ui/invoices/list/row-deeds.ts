@@ -1,24 +1,31 @@
+import { displayPayeeName, payAmountOf } from '../../../shared/invoices/rows.ts'
+import { yuanAmountText } from '../../../shared/reimbursement/amount-texts.ts'
 import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
 import { confirmDeed, errorMessage, showToast } from '../../kit/index.ts'
 import { reasonOf } from '../../reimbursement/index.ts'
+import { lineOfInvoice } from '../moves.ts'
+import type { InvoicePage } from '../page.ts'
 import type { InvoiceRegister } from '../register.ts'
 import { answerOf } from '../requests.ts'
 
 const NAMED_FAILURES = 3
 
-export async function deleteInvoice(register: InvoiceRegister, { id }: StoredRow) {
+export async function deleteInvoice({ register, moves }: InvoicePage, invoice: StoredRow) {
+  const target = `${displayPayeeName(invoice)} ${yuanAmountText(payAmountOf(invoice))}`
+  if (!(await moves.confirmAim(target))) return
+  moves.expectDeletion(lineOfInvoice(invoice))
   try {
-    const answer = await api.crud.delete('invoice', id)
+    const answer = await api.crud.delete('invoice', invoice.id)
     if (!answer.success) return showToast('error', errorMessage(answer.error, '删除失败'))
   } catch (error) {
     return showToast('error', `删除失败：${reasonOf(error)}`)
   }
-  showToast('success', '已删除（文件已移入回收站）')
+  showToast('success', `已删除：${target}（文件已移入回收站）`)
   await register.refresh()
 }
 
-export async function deleteSelectedInvoices(register: InvoiceRegister) {
+export async function deleteSelectedInvoices({ register, moves }: InvoicePage) {
   const invoices = register.selected
   const isConfirmed = await confirmDeed({
     title: '批量删除',
@@ -29,8 +36,9 @@ export async function deleteSelectedInvoices(register: InvoiceRegister) {
   if (!isConfirmed) return
 
   const failures: string[] = []
-  for (const { id } of invoices) {
-    const answer = await answerOf(api.crud.delete('invoice', id))
+  for (const invoice of invoices) {
+    moves.expectDeletion(lineOfInvoice(invoice))
+    const answer = await answerOf(api.crud.delete('invoice', invoice.id))
     if (!answer.success) failures.push(errorMessage(answer.error, '删除失败'))
   }
   register.selected = []
