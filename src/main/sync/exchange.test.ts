@@ -224,6 +224,14 @@ test('of two batches with one number the reverted one makes room', async () => {
   assert.ok(importPath.startsWith(q.root) && existsSync(importPath))
 })
 
+test('a package that lay in a drawer for weeks is read before it is swept away', async () => {
+  await addAccount(p, '9')
+  await sync(p)
+  const [file] = packagesIn(folder)
+  utimesSync(file, new Date('2025-02-01'), new Date('2025-02-01'))
+  assert.equal(await said(q), '接收 1 条，发送 0 条，清理 1 个包')
+})
+
 test('a changed byte is refused and put aside; the change comes again; old packages go', async () => {
   await addAccount(p, '10')
   await sync(p)

@@ -7,7 +7,13 @@ import { clearSyncRebuildRequired } from '../app/restore-marker/index.ts'
 import { createBackup } from '../backup/index.ts'
 import { setCaptureSuppressed } from './capture/triggers.ts'
 import { runSyncOperation } from './operation.ts'
-import { markBaselineFailed, writeSyncLocalState } from './pairing/nodes.ts'
+import {
+  ensureSelfSyncNode,
+  LEFT_PAIRINGS,
+  markBaselineFailed,
+  readLeftPairings,
+  writeSyncLocalState,
+} from './pairing/nodes.ts'
 import { readUnifiedSyncStatus } from './status.ts'
 
 /** Ends the pairing of this PC. Its business data stays as it is, identities included. */
@@ -24,6 +30,9 @@ export function rebuildFirstSync(): Promise<UnifiedSyncStatus> {
 
 function clearSyncRelationship(db: Connection, backupPath: string) {
   const wasIncomplete = isFirstSyncBaselineIncomplete(db)
+  const leftPairings = readLeftPairings(db)
+  // An import that was cut short may still be continued with its file.
+  if (!wasIncomplete) leftPairings.push(ensureSelfSyncNode(db).syncPairId ?? '')
   db.exec(`
     DELETE FROM sync_change_log;
     DELETE FROM sync_peer_cursors;
@@ -42,6 +51,7 @@ function clearSyncRelationship(db: Connection, backupPath: string) {
   )
   setCaptureSuppressed(db, true)
   writeSyncLocalState(db, 'last_reset_backup', backupPath)
+  writeSyncLocalState(db, LEFT_PAIRINGS, leftPairings.filter(Boolean).join())
   if (!wasIncomplete) return
   // Half of a baseline is still no data to work with.
   writeSyncLocalState(db, 'baseline_role', 'receiver')

@@ -17,6 +17,7 @@ import { isSyncRebuildRequiredByRestore } from '../app/restore-marker/index.ts'
 import { assertFileWithinImportLimit } from '../workbooks/index.ts'
 import { prepareChangeCapture } from './capture/triggers.ts'
 import { recordPeerAckCursors, releaseAcknowledgedSnapshots } from './exchange/acknowledgements.ts'
+import { assertInStep, hasParted, noteReceived, PARTED } from './exchange/parting.ts'
 import { applyIncrementalSyncPayload } from './exchange/receive.ts'
 import { readRecordTables } from './exchange/records.ts'
 import {
@@ -66,7 +67,7 @@ async function performSyncRun(trigger: Trigger): Promise<UnifiedSyncRunResult> {
   })
   const message = describeSyncRun(counts)
   await finish({
-    status: counts.failedPackages ? 'warning' : 'success',
+    status: counts.failedPackages || (await transact(hasParted)) ? 'warning' : 'success',
     received_packages: counts.receivedPackages,
     received_changes: counts.receivedChanges,
     sent_packages: counts.sentPackages,
@@ -83,7 +84,6 @@ async function exchangePackages(manualRunId?: number): Promise<SyncRunCounts> {
   if (!(await transact(readUnifiedSyncStatus)).paired)
     throw new Error('尚未完成两端配对，请先在同步窗口完成配对')
   const folder = await resolveSyncPairFolder(db)
-  const { deleted, warnings } = await cleanupStaleSyncPackages(folder, now())
   const counts: SyncRunCounts = {
     receivedPackages: 0,
     receivedChanges: 0,
@@ -94,12 +94,13 @@ async function exchangePackages(manualRunId?: number): Promise<SyncRunCounts> {
     failedPackages: 0,
     baselineChunksReceived: 0,
     baselineChunksSent: 0,
-    deletedPackages: deleted,
-    warnings,
+    deletedPackages: 0,
+    warnings: [],
   }
   const key = await loadPairingKey(ensureSelfSyncNode(db))
   const ferry: Ferry = { db, folder, key, tables: readRecordTables(db), manualRunId }
-  for (const file of await listPackageFiles(folder))
+  const found = await listPackageFiles(folder)
+  for (const file of found)
     await receiveFile(ferry, file, counts).catch((error) => {
       counts.failedPackages++
       counts.warnings.push(`${path.basename(file)}：${messageOf(error)}`)
@@ -107,6 +108,12 @@ async function exchangePackages(manualRunId?: number): Promise<SyncRunCounts> {
   await transact(releaseAcknowledgedSnapshots)
   await send(ferry, counts)
   counts.deletedPackages += await removeAcknowledgedLegacyPackages(ferry)
+  // Only now: by the clock of this PC, or after weeks in a drawer, what has just been read was stale.
+  const { deleted, warnings } = await cleanupStaleSyncPackages(folder, now(), found)
+  counts.deletedPackages += deleted
+  counts.warnings.push(...warnings)
+  if (hasParted(db) && !counts.warnings.some((warning) => warning.includes(PARTED)))
+    counts.warnings.unshift(PARTED)
   return counts
 }
 
@@ -118,11 +125,15 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
   })
   if (!received) return
   const { manifest, payload } = received
+  await assertInStep(manifest)
   if (!(await applyPayload(ferry, payload, manifest.fromNodeId, counts))) {
     counts.warnings.push(`${path.basename(file)}：基线分块顺序异常，暂缓导入`)
     return
   }
-  await transact((db) => recordPeerAckCursors(db, manifest))
+  await transact((db) => {
+    recordPeerAckCursors(db, manifest)
+    noteReceived(db, manifest)
+  })
   // One that can't be deleted is passed over as known by the next run.
   await unlink(file).then(
     () => counts.deletedPackages++,
@@ -178,7 +189,9 @@ async function send(ferry: Ferry, counts: SyncRunCounts) {
     counts.baselineChunksSent = chunksOf(baseline.payload).length
   } else if (isPastFirstSync(baselineStatus)) {
     await transact(prepareChangeCapture)
-    const { packages, changes } = await exportIncrementalPackage(ferry, counts.receivedPackages > 0)
+    // By what it has of the other PC's changes, an answer also tells that the two have parted.
+    const answers = counts.receivedPackages > 0 || (await transact(hasParted))
+    const { packages, changes } = await exportIncrementalPackage(ferry, answers)
     counts.sentPackages += packages
     counts.sentChanges += changes
   }

@@ -1,9 +1,12 @@
 /** What can happen to a package on a disk that is carried about. */
 
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { SAMPLE_DAY } from '../month.ts'
 import { packagesIn } from '../two-pcs.ts'
 import type { Dice } from './dice.ts'
+
+const EIGHT_DAYS_AGO = Date.parse(SAMPLE_DAY) / 1000 - 8 * 24 * 60 * 60
 
 export class UnreliableFerry {
   readonly #folder: string
@@ -22,6 +25,9 @@ export class UnreliableFerry {
     'removes a package': () => this.#change(() => undefined),
     'brings back the latest packages': () => this.#replay(this.#copies.slice(-4)),
     'replays any old package': () => this.#replay(this.#copies),
+    'lay in a drawer for eight days': () => {
+      for (const file of packagesIn(this.#folder)) utimesSync(file, EIGHT_DAYS_AGO, EIGHT_DAYS_AGO)
+    },
   }
 
   constructor(folder: string, dice: Dice) {

@@ -109,6 +109,7 @@ class RandomRun {
       pc,
       `syncs: ${[run.message, ...run.warnings.map((it) => it.slice(0, 130))].join(' ')}`,
     )
+    assert.ok(!/重建首次同步/.test(run.warnings.join()), 'A false alarm')
     await this.#witness.checkReceived(pc, this.#peerOf(pc))
     this.#ferry.copyPackages()
     return run

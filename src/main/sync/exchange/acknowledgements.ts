@@ -38,10 +38,15 @@ export function computeAckCursors(db: Connection): Record<string, number> {
   )
 }
 
+/** Up to which sequence the package's sender has all changes of that node. */
+export function acknowledgedSequence({ ackCursors }: SyncPackageManifest, nodeId: string): number {
+  return Math.max(Math.floor(Number(ackCursors?.[nodeId])) || 0, 0)
+}
+
 /** A cursor only ever rises: an old package may turn up late. */
 export function recordPeerAckCursors(db: Connection, manifest: SyncPackageManifest) {
-  for (const [sourceNodeId, value] of Object.entries(manifest.ackCursors ?? {})) {
-    const cursor = Math.max(Math.floor(Number(value)) || 0, 0)
+  for (const sourceNodeId of Object.keys(manifest.ackCursors ?? {})) {
+    const cursor = acknowledgedSequence(manifest, sourceNodeId)
     db.run(
       `
       INSERT INTO sync_peer_cursors (peer_node_id, source_node_id, cursor, updated_at)

@@ -17,6 +17,7 @@ import { newManifest, readSyncPackage, writeSyncPackage } from '../ferry/sync-pa
 import { queueHistoryMonthChanges } from '../history/states.ts'
 import { findPeerSyncNode, readLocalSyncIdentity, requirePeerSyncNode } from '../pairing/nodes.ts'
 import { computeAckCursors, readPeerCursor } from './acknowledgements.ts'
+import { nextPackageTime } from './parting.ts'
 import { type RecordTables, readSyncRecordPayload } from './records.ts'
 
 /** What a run works with. */
@@ -36,10 +37,10 @@ interface JournalRow extends Omit<SyncChange, 'contentHash' | 'payload'> {
   snapshot: string | null
 }
 
-/** Whatever was received is answered, so that the other PC learns how far this one is. */
-export async function exportIncrementalPackage(ferry: Ferry, hasReceived: boolean) {
+/** Without changes to tell, a package only answers: the other PC learns from it how far this one is. */
+export async function exportIncrementalPackage(ferry: Ferry, answers: boolean) {
   const payload = await transact((db) => buildIncrementalPayload(db, ferry.tables))
-  if (!payload.changes.length && !payload.voidedSequences && !hasReceived)
+  if (!payload.changes.length && !payload.voidedSequences && !answers)
     return { packages: 0, changes: 0 }
   const written = await sendPackage(ferry, payload)
   await removeSupersededOwnPackages(ferry, written)
@@ -48,10 +49,14 @@ export async function exportIncrementalPackage(ferry: Ferry, hasReceived: boolea
 
 /** Answers the path of the file. */
 export async function sendPackage({ db, folder, key }: Ferry, payload: SyncPayload) {
+  const createdAt = await transact(nextPackageTime)
   // A power cut must not take back what the package says: its sequences would be used twice.
   db.get('PRAGMA wal_checkpoint(PASSIVE)')
   const peer = requirePeerSyncNode(db)
-  const manifest = newManifest(readLocalSyncIdentity(db), peer.nodeId, computeAckCursors(db))
+  const manifest = {
+    ...newManifest(readLocalSyncIdentity(db), peer.nodeId, computeAckCursors(db)),
+    createdAt,
+  }
   return writeSyncPackageFile(folder, await writeSyncPackage({ manifest, payload }, key))
 }
 

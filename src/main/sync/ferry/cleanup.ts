@@ -12,12 +12,19 @@ export interface StalePackageCleanupResult {
   warnings: string[]
 }
 
-/** Nothing is lost by it: what the other PC has not acknowledged goes into the next package again. */
+/**
+ * Nothing is lost by it: what the other PC has not acknowledged goes into the next package again. A
+ * package that is not among `known` has just arrived and was not read yet, whatever its time says.
+ */
 export async function cleanupStaleSyncPackages(
   pairFolder: string,
   time: Date,
+  known: readonly string[],
 ): Promise<StalePackageCleanupResult> {
   const root = await realpath(pairFolder)
+  const knownNames = known.map((file) => path.basename(file))
+  const isUnread = (folderName: string, name: string) =>
+    !folderName && isSyncPackageFileName(name) && !knownNames.includes(name)
   const result: StalePackageCleanupResult = { deleted: 0, warnings: [] }
   const warn = (text: string) => (error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') result.warnings.push(`${text}，${messageOf(error)}`)
@@ -25,7 +32,7 @@ export async function cleanupStaleSyncPackages(
   for (const folderName of ['', REJECTED_FOLDER_NAME, '待清理']) {
     const folder = path.join(root, folderName)
     const names = await listPackages(folder).catch(warn(`${folderName || '同步目录'}：无法清理`))
-    for (const name of names ?? [])
+    for (const name of names?.filter((it) => !isUnread(folderName, it)) ?? [])
       if (await removeIfStale(folder, name, time).catch(warn(`${name}：过期同步包清理失败`)))
         result.deleted++
   }

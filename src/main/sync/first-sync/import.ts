@@ -25,6 +25,7 @@ import {
   findPeerSyncNode,
   localSyncVersions,
   markBaselineFailed,
+  readLeftPairings,
   readSyncLocalState,
   savePairing,
   writeSyncLocalState,
@@ -87,6 +88,10 @@ function assertOfferIsForThisPc(db: Connection, offer: InitialSyncOffer) {
     throw new Error('不能在创建首次同步包的本机导入该数据包')
   if (peer && peer.nodeId !== offer.authorityNodeId)
     throw new Error('本实例已与其他客户端建立同步关系，不能导入该首次同步包')
+  if (readLeftPairings(db).includes(offer.syncPairId))
+    throw new Error(
+      '本机重建首次同步时已经离开这次配对，这份首次同步包不能再用。请在数据完整的一台重新创建首次同步包',
+    )
   if (peer && self.syncPairId && self.syncPairId !== offer.syncPairId)
     throw new Error('同步关系与该首次同步包不一致，请选择上次的原首次同步包')
 }

@@ -94,6 +94,13 @@ export function savePairing(db: Connection, pairing: Pairing) {
   writeSyncLocalState(db, 'pairing_status', 'paired')
 }
 
+export const LEFT_PAIRINGS = 'left_pairings'
+
+/** The pairings that this PC has completed and then rebuilt: their first-sync files would split it off. */
+export function readLeftPairings(db: Connection): string[] {
+  return readSyncLocalState(db, LEFT_PAIRINGS).split(',')
+}
+
 /** An absent key reads as an empty text. */
 export function readSyncLocalState(db: Connection, key: string): string {
   return String(db.get('SELECT value FROM sync_local_state WHERE key = ?', [key])?.value ?? '')
