@@ -23,7 +23,7 @@ export type SyncedData = Record<string, Record<string, unknown>>
 const OWN_COLUMNS =
   /^(id|sync_uid|synced_at|md_updated_at|dup_warning_id|local_invoice_id|outdated_(at|reason)|archive_(dir|manifest)|quota_match_local_summary)$|_path$/
 const OWN_UPDATE_TIMES = ['mobile_invoice_captures', 'temporary_payroll_periods']
-const OWN_BATCH_COLUMNS = ['import_status', 'updated_at']
+const OWN_BATCH_COLUMNS = ['import_file_hash', 'import_status', 'updated_at']
 
 /** Both must be logged in. Answers the path of the first-sync file. */
 export async function createFirstSyncFile(authority: TestCore): Promise<string> {

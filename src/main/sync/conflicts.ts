@@ -1,6 +1,7 @@
 /** Both PCs have changed the same record or month; the user says which version holds. */
 
 import { parseJsonRecord } from '../../shared/json.ts'
+import { batchesUnknownTo } from '../../shared/reimbursement/ledger.ts'
 import {
   isHistoryMonthChange,
   type RecordChange,
@@ -95,6 +96,7 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   if (!tables.has(tableName)) throw new Error(`冲突数据表不在同步范围：${tableName}`)
 
   const incoming = { ...incomingOf(conflict), tableName, syncUid } as RecordChange
+  if (tableName === 'invoice') assertKeepsPaidInvoice(viewOf(db, tables, conflict), choice)
   const writer = new RecordWriter(db, tables)
   if (choice === 'take-peer') {
     if (incoming.operation === 'delete') deleteDependentRecords(db, tables, incoming)
@@ -114,6 +116,22 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   upsertRecordRevision(db, decision)
   closeConflict(db, conflict.id, statusOfChoice(choice))
   writer.finish()
+}
+
+/** Otherwise a paid invoice would be open again on both PCs, and be paid a second time. */
+function assertKeepsPaidInvoice(
+  { localValues, incomingValues }: SyncConflictView,
+  choice: SyncConflictChoice,
+) {
+  const keepsLocal = choice === 'keep-local'
+  const [kept, lost] = keepsLocal ? [localValues, incomingValues] : [incomingValues, localValues]
+  const batches = batchesUnknownTo(kept, lost)
+  // Where both are paid, one of them has to go: the question has named the batches.
+  if (!batches.length || batchesUnknownTo(lost, kept).length) return
+  const [own, other] = keepsLocal ? ['保留本机', '采用对端'] : ['采用对端', '保留本机']
+  throw new Error(
+    `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会让它变回待报销，可能再付一次。请选择“${other}”，需要改的内容随后再编辑`,
+  )
 }
 
 /** Captured: they may be on their way to the other PC, which has no place for them any more. */

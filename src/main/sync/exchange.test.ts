@@ -206,6 +206,44 @@ test('a deletion that would take along a row the other PC has not seen is a conf
   await decideAll(q, 'take-peer')
 })
 
+test('no choice makes a paid invoice payable again, unless both PCs have paid it', async () => {
+  const add = () => askReimbursement(p, 'crud:insert', 'invoice', sampleInvoice(700 + ++invoices))
+  let invoices = 0
+  const reimburse = async (pc: TestCore, id: number, date: string) => {
+    const ask = (action: string, ...values: unknown[]) =>
+      askReimbursement(pc, `reimbursement:${action}`, [id], date, ...values)
+    const batch = await ask('prepareBatchPackage', {})
+    await ask('confirmBatch', batch.batchNo, {}, batch)
+    return batch.batchNo
+  }
+  const idOn = async (pc: TestCore) => (await selectColumn(pc, 'SELECT MAX(id) FROM invoice'))[0]
+  const statusOn = (pc: TestCore) =>
+    selectColumn(pc, 'SELECT status FROM invoice ORDER BY id DESC LIMIT 1')
+
+  await add()
+  await assertInStep(p, q)
+  const batchNo = await reimburse(p, await idOn(p), '2025-03-08')
+  const edit = { summary: '改过的摘要' }
+  await askReimbursement(q, 'crud:update', 'invoice', await idOn(q), edit)
+  await sync(p)
+  await sync(q)
+  await assert.rejects(
+    decideAll(q, 'keep-local'),
+    new RegExp(`已在批次 ${batchNo} 中报销.*“采用对端”`),
+  )
+  await decideAll(q, 'take-peer')
+  await assertInStep(p, q)
+  assert.deepEqual(await statusOn(q), ['已报销'])
+
+  await add()
+  await assertInStep(p, q)
+  await reimburse(p, await idOn(p), '2025-03-07')
+  await reimburse(q, await idOn(q), '2025-03-06')
+  await sync(p)
+  await sync(q)
+  await decideAll(q, 'keep-local')
+})
+
 test('of two batches with one number the reverted one makes room', async () => {
   const { batchNo } = await reimburseInvoices(p, '2025-03-10', [{ summary: 'P' }])
   await reimburseInvoices(q, '2025-03-10', [{ summary: 'Q' }])

@@ -49,6 +49,14 @@ export function hasActiveInstallment(invoice: TableRow): boolean {
   return parseReimbursementEntries(invoice).some(({ cancelled }) => !cancelled)
 }
 
+/** The batches in which this version of an invoice is reimbursed and of which the other knows nothing. */
+export function batchesUnknownTo(other: TableRow, invoice: TableRow): string[] {
+  const known = parseReimbursementEntries(other).map(({ batchNo }) => batchNo)
+  return parseReimbursementEntries(invoice)
+    .filter(({ batchNo, cancelled }) => !cancelled && !known.includes(batchNo))
+    .map(({ batchNo }) => batchNo)
+}
+
 export function summarizeInvoiceLedger(invoice: TableRow) {
   const entries = parseReimbursementEntries(invoice)
   const total = amountToCents(payAmountOf(invoice))

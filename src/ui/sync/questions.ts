@@ -1,5 +1,6 @@
 /** What the user is asked before a step that replaces data. */
 
+import { batchesUnknownTo } from '../../shared/reimbursement/ledger.ts'
 import type { SyncConflictChoice, SyncConflictView } from '../../shared/sync/conflicts.ts'
 import { confirmDeed } from '../kit/index.ts'
 import { conflictTitle } from './comparison.ts'
@@ -34,6 +35,18 @@ export function confirmRebuild(): Promise<boolean> {
   })
 }
 
+/** Empty unless either PC has reimbursed the invoice in a batch that the other does not know. */
+function warnOfTwoPayments({ tableName, localValues, incomingValues }: SyncConflictView): string {
+  if (tableName !== 'invoice') return ''
+  const [local, peer] = [
+    batchesUnknownTo(incomingValues, localValues),
+    batchesUnknownTo(localValues, incomingValues),
+  ]
+  return local.length && peer.length
+    ? `两台电脑都报销了这张发票：本机批次 ${local.join('、')}，对端批次 ${peer.join('、')}。处理后只留下一边的报销记录，请先到一体化核对，多付的要撤回。`
+    : ''
+}
+
 export function confirmChoice(conflict: SyncConflictView, choice: SyncConflictChoice) {
   const deed = CHOICE_WORDS[choice]
   const month = conflict.historyMonth
@@ -43,6 +56,6 @@ export function confirmChoice(conflict: SyncConflictView, choice: SyncConflictCh
     : '月份和全部人员明细一起采用。'
   const message = month
     ? `确认${month.label}整月${deed}？${effect}另一份保留记录，不影响其他月份或当前工资表。结果将在下次同步时发给对端。封存后的更正仍应在当前月处理。`
-    : `确认对“${conflictTitle(conflict)}”中的冲突记录${deed}？处理结果将在下次同步时发给对端。`
+    : `${warnOfTwoPayments(conflict)}确认对“${conflictTitle(conflict)}”中的冲突记录${deed}？处理结果将在下次同步时发给对端。`
   return confirmDeed({ title: '处理同步冲突', message, deed })
 }

@@ -21,9 +21,8 @@ import {
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { transact } from '../../app/database/index.ts'
 import { readExternalWorkbook } from '../../workbooks/index.ts'
-import { getMonthlyPayrollRunById, updateRunReportSnapshot } from '../runs/index.ts'
+import { getMonthlyPayrollRunById } from '../runs/index.ts'
 import { countVoucherAttachmentPages } from './page-counts.ts'
 
 const SHOWN_FILES: RunOutputFileKind[] = [
@@ -46,16 +45,17 @@ export async function getMonthlyPayrollRunReport(
   return sheets.length ? { ok: true, message, ...outputPathsOf(run), sheets } : null
 }
 
-/** Runs of earlier versions have no page counts; they are counted once and kept. */
+/**
+ * Runs of earlier versions have no page counts. They are only shown: a stored one would travel, and a
+ * mere look would stand against what the other PC does with the run.
+ */
 async function withVoucherAttachmentPages(run: MonthlyPayrollRun, stored: PayrollReportSnapshot) {
   // Only the run knows of a file that was made again since, perhaps with another deduction in it.
   const snapshot = { ...stored, ...outputPathsOf(run) }
   if (snapshot.voucherPageCounts && reportHasAttachmentPageColumn(snapshot.sheets)) return snapshot
   const voucherPageCounts = await countVoucherAttachmentPages(salaryOf(run), stored.sheets, 'view')
   const sheets = writeVoucherAttachmentPages(stored.sheets, voucherPageCounts)
-  const completed = { ...snapshot, voucherPageCounts, sheets }
-  await transact((db) => updateRunReportSnapshot(db, run.id, completed))
-  return completed
+  return { ...snapshot, voucherPageCounts, sheets }
 }
 
 function salaryOf(run: MonthlyPayrollRun): PrintJobRequest {

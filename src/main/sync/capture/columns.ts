@@ -23,7 +23,8 @@ const CAPTURE_EXCLUDED_TABLE_COLUMNS: ReadonlyMap<string, readonly string[]> = n
   ],
   ['mobile_invoice_captures', ['local_invoice_id', 'updated_at', 'synced_at']],
   ['invoice', ['dup_warning_id']],
-  ['reimbursement_batch', ['import_status', 'updated_at']],
+  // The workbook lies on this PC alone, and opening it may write it anew.
+  ['reimbursement_batch', ['import_file_hash', 'import_status', 'updated_at']],
 ])
 
 const PATH_COLUMN = /(^|_)((file)?path(_|$)|archive_dir$)/i
