@@ -64,6 +64,7 @@ export const CORE_ROOMS = [
   'app/instance',
   'app/development',
   'app/zip',
+  'app/open-document.ts',
   'app/files.ts',
   'app/digests.ts',
   'app/clock.ts',

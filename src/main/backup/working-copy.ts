@@ -48,19 +48,25 @@ export async function extractDatabase({ archive, folder }: VerifiedCopy): Promis
   const candidate = path.join(folder, 'candidate.sqlite')
   await visitSafeZip(archive, '全量备份包', BUSINESS_BACKUP_ZIP_LIMITS, async (entry, open) => {
     if (entry.fileName !== `data/${DATABASE_FILE}`) return
-    await pipeline(await open(), createWriteStream(candidate, { flags: 'wx' }))
+    await pipeline(await open(), createWriteStream(candidate, { flags: 'wx' })).catch((cause) => {
+      throw notCopied(folder, cause)
+    })
   })
   return candidate
 }
 
 async function copyAndVerify(original: string, archive: string): Promise<FullBackupManifest> {
   await copyFile(original, archive).catch((cause) => {
-    throw new Error(
-      `备份无法复制到临时文件夹“${path.dirname(archive)}”，当前数据未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
-      { cause },
-    )
+    throw notCopied(path.dirname(archive), cause)
   })
   const manifest = await readFullBackupManifest(archive)
   await verifyFullBackupArchive(archive, manifest)
   return manifest
+}
+
+function notCopied(folder: string, cause: unknown): Error {
+  return new Error(
+    `备份无法复制到临时文件夹“${folder}”，当前数据未改动。请确认磁盘空间足够后重试（${messageOf(cause)}）`,
+    { cause },
+  )
 }

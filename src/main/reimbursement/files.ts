@@ -3,7 +3,6 @@ import path from 'node:path'
 import { formatLocalDate } from '../../shared/dates.ts'
 import { now } from '../app/clock.ts'
 import { guardDevIsolatedPath } from '../app/development/index.ts'
-import { shell } from '../app/environment.ts'
 import { isFile, renamePatiently, uniqueVersionedPath } from '../app/files.ts'
 import {
   getInvoiceFilesDir,
@@ -11,6 +10,7 @@ import {
   isInsideOrEqual,
   resolveCheckedPath,
 } from '../app/instance/index.ts'
+import { openDocument } from '../app/open-document.ts'
 
 /** Every path that a page names passes here before a file is touched; answers it resolved. */
 export function assertPathInAllowedRoots(
@@ -61,6 +61,6 @@ export function restoreInvoiceFileFromTrash(trashPath: string, formerPath: strin
 
 /** Fails with the system's own text when that could not open it. */
 export async function openWithSystem(file: string) {
-  const failure = await shell().openPath(file)
+  const failure = await openDocument(file)
   if (failure) throw new Error(failure)
 }

@@ -6,6 +6,7 @@ import { getAuthSession, loginUser, logoutUser } from '../app/auth/index.ts'
 import { shell } from '../app/environment.ts'
 import { resolveSalaryOutputPeriodFolder } from '../app/instance/index.ts'
 import { appendPushLog, openPushLogFolder, writeLog } from '../app/log/index.ts'
+import { openDocument } from '../app/open-document.ts'
 import { handle } from '../app/requests/index.ts'
 import { registerSitesIpc } from '../app/sites/index.ts'
 import { registerBackupIpc } from '../backup/index.ts'
@@ -49,7 +50,7 @@ export function registerAppIpc() {
   handle(requests.authLogin, loginUser)
   handle(requests.authLogout, logoutUser)
   handle(requests.getSummary, readAppSummary)
-  handle(requests.openLocalPath, (path) => shell().openPath(path))
+  handle(requests.openLocalPath, openDocument)
   handle(requests.openSalaryPeriodFolder, openSalaryPeriodFolder)
   handle(requests.appendAppLog, appendPageLog)
   handle(requests.appendPushLog, appendPushLog)

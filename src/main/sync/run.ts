@@ -12,7 +12,14 @@ import {
 } from '../../shared/sync/status.ts'
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
-import { getDatabase, insertRow, type Row, transact, updateRow } from '../app/database/index.ts'
+import {
+  type Connection,
+  getDatabase,
+  insertRow,
+  type Row,
+  transact,
+  updateRow,
+} from '../app/database/index.ts'
 import { isSyncRebuildRequiredByRestore } from '../app/restore-marker/index.ts'
 import { assertFileWithinImportLimit } from '../workbooks/index.ts'
 import { prepareChangeCapture } from './capture/triggers.ts'
@@ -84,6 +91,13 @@ async function exchangePackages(manualRunId?: number): Promise<SyncRunCounts> {
   if (!(await transact(readUnifiedSyncStatus)).paired)
     throw new Error('尚未完成两端配对，请先在同步窗口完成配对')
   const folder = await resolveSyncPairFolder(db)
+  return exchangeIn(folder, db, manualRunId).catch((cause) => {
+    if (existsSync(folder)) throw cause
+    throw new Error('同步到一半时摆渡盘不见了。已收下的修改都在，请插好摆渡盘后重新同步', { cause })
+  })
+}
+
+async function exchangeIn(folder: string, db: Connection, manualRunId?: number) {
   const counts: SyncRunCounts = {
     receivedPackages: 0,
     receivedChanges: 0,

@@ -71,7 +71,8 @@ export async function moveRunFilesToArchive(run: MonthlyPayrollRun, archive: Arc
     if (isReplaced) leftFiles.push(path.basename(sourcePath))
 
     const earlier = earlierMoves.find((m) => m.sourcePath === sourcePath && m.label === label)
-    const ownCopy = version?.archivePath && existsSync(version.archivePath) && version.archivePath
+    const copy = version?.archivePath ?? ''
+    const ownCopy = isInsideBusinessRoots(copy) && existsSync(copy) && copy
     const contentPath = isThere && !isReplaced ? sourcePath : ownCopy
     if (contentPath !== sourcePath && earlier && existsSync(earlier.targetPath))
       archived.push({ ...file, ...earlier })

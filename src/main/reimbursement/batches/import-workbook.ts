@@ -4,7 +4,12 @@ import {
   type ReimbursementBatchReport,
 } from '../../../shared/reimbursement/batches.ts'
 import { now } from '../../app/clock.ts'
-import { dataOutputFilePath, ensureDataOutputDir } from '../../app/instance/index.ts'
+import { isFile } from '../../app/files.ts'
+import {
+  dataOutputFilePath,
+  ensureDataOutputDir,
+  isInsideOrEqual,
+} from '../../app/instance/index.ts'
 import { saveWorkbook } from '../../workbooks/index.ts'
 import { assertPathInAllowedRoots } from '../files.ts'
 
@@ -39,6 +44,11 @@ export async function writeBatchImportWorkbook(report: ReimbursementBatchReport)
   const filePath = dataOutputFilePath(`报账导入_${report.batchNo}.xlsx`)
   saveWorkbook(filePath, bytes)
   return filePath
+}
+
+/** A restored database may name another installation's file, or no workbook at all. */
+export function isBatchImportWorkbook(file: string): boolean {
+  return isFile(file) && isInsideOrEqual(file, ensureDataOutputDir()) && /\.xlsx$/i.test(file)
 }
 
 /** For the path that a page hands back: the file is later opened with the system. */

@@ -18,7 +18,7 @@ import {
   recordPushMessage,
   saveReimbursementBatchRow,
 } from './batch-row.ts'
-import { writeBatchImportWorkbook } from './import-workbook.ts'
+import { isBatchImportWorkbook, writeBatchImportWorkbook } from './import-workbook.ts'
 import { batchNoDate, loadBatchReportWithNotes } from './stored-report.ts'
 
 export async function openBatchReport(batchNo: string, kind?: string) {
@@ -80,7 +80,7 @@ async function ensureBatchImportWorkbook(batchNo: string): Promise<BatchWorkbook
     report: loadBatchReportWithNotes(db, batchNo),
     recordedPath: readReimbursementBatchState(db, batchNo)?.import_path ?? '',
   }))
-  const regenerated = !isFile(recordedPath)
+  const regenerated = !isBatchImportWorkbook(recordedPath)
   const importPath = regenerated ? await writeBatchImportWorkbook(report) : recordedPath
   const date = report.date || batchNoDate(batchNo)
   await transact((db) => saveReimbursementBatchRow(db, batchNo, date, { importPath, report }))
