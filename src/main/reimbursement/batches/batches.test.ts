@@ -201,12 +201,16 @@ test('a batch remembers how its push went, also past its revert', async () => {
 
   rmSync(importPath)
   const { message, importFileHash, records } = await ask('prepareBatchImportPush', batchNo)
-  const { pay_sum_amt, payee_acct_no, is_gov_pur_pay } = records[0]
   assert.equal(message, '导入表已重建，等待推送')
-  assert.deepEqual(
-    [pay_sum_amt, payee_acct_no, is_gov_pur_pay],
-    ['100.00', '6200000000000000011', '2'],
-  )
+  assert.partialDeepStrictEqual(records, [
+    {
+      pay_sum_amt: '100.00',
+      payee_acct_name: '澄阜县文汇文具店',
+      payee_acct_bank_name: '澄阜农商银行城东支行',
+      payee_acct_no: '6200000000000000011',
+      is_gov_pur_pay: '2',
+    },
+  ])
   const ready = await row()
   assert.deepEqual(
     [ready.push_status, ready.last_error, ready.import_file_hash],

@@ -71,6 +71,17 @@ test('both vouchers of the sample month balance, with every cell in its column',
     11: 994,
     12: '扣个人所得税',
   })
+  assert.deepEqual(
+    rows.slice(6, 12).map((row) => [row[7], row[11]]),
+    [
+      ['代扣养老保险', '999'],
+      ['代扣职业年金', '998'],
+      ['代扣医疗保险', '997'],
+      ['代扣失业保险', '997'],
+      ['代扣住房公积金', '996'],
+      ['代扣个人所得税', 994],
+    ],
+  )
   assert.deepEqual(filledCellsOf(rows[43]), {
     0: '2025-03-31',
     1: '记账',

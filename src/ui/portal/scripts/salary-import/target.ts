@@ -82,7 +82,8 @@ export async function discoverBatch({ agency_id }: Agency, code: string, { statu
   return id
 }
 
-function chooseBatch(batches: readonly Batch[], code: string): Batch {
+/** Only an open batch takes a file in. */
+export function chooseBatch(batches: readonly Batch[], code: string): Batch {
   const open = batches.filter(({ isEnded }) => !isEnded)
   if (!open.length) throw new Error('没有未结束的工资批次，无法导入')
   if (open.length === 1 && !(code && open[0].code)) return open[0]
