@@ -8,6 +8,7 @@ export {
 export {
   currentHistoryUnitKey,
   findHistoryPeriod,
+  isSealedSnapshot,
   listHistoryPeriodRows,
   listHistorySalaryPeriodsForUnit,
   refreshHistorySalaryPeriodSummary,

@@ -3,7 +3,6 @@ import { sumMoney } from '../../../shared/money.ts'
 import {
   type MonthlyPayrollInput,
   type MonthlyPayrollWorkflowInput,
-  normalizeList,
   normalizeMonthlyPayrollInput,
 } from '../../../shared/payroll/month/input.ts'
 import {
@@ -23,7 +22,6 @@ import {
   type RunOutputPaths,
 } from '../../../shared/payroll/runs/run-files.ts'
 import type { RunTotals } from '../../../shared/payroll/runs/runs.ts'
-import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import { formatPeriodZh, type Period } from '../../../shared/periods.ts'
 import {
   workflowFailureResult,
@@ -35,7 +33,6 @@ import { tempPeriodPath } from '../../app/instance/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import {
-  buildIntegratedSalaryImportSheets,
   buildMonthReport,
   type MonthReport,
   regenerateRunImportFiles,
@@ -54,7 +51,6 @@ import {
   registerMonthlyPayrollSources,
   writeTaxBackIntoSalaryWorkbook,
 } from '../sources/index.ts'
-import { readSalaryImportScope } from '../write-back/index.ts'
 import {
   readMonthSources,
   settleSurvivorAndRetiredTotals,
@@ -120,15 +116,17 @@ async function generateMonthlyPayrollReports(
   const passed = { ...reviewed, insuranceOutputAmounts, ...(warnings.length && { warnings }) }
 
   const stamp = localTimestamp(now())
-  const scopedImport = buildScopedSalaryImport(sources, report)
   const { isTaxWritten, ...original } = await writeTaxIntoWorkbook(sources, stamp)
   await registerMonthlyPayrollSources(sources.input, sources)
   const reportFingerprint = fingerprintReportSheets(sheets)
-  const reusedPaths = !scopedImport && (await reuseSameRun(sources, report, reportFingerprint))
+  const { activeChangeSheets: salaryImportSheets, retiredChangeSheets: retiredSalaryImportSheets } =
+    report
+  // The sheets of a month made from the workbook do not tell what its salary import holds.
+  const reusedPaths =
+    !(sources.workbook && salaryImportSheets.length) &&
+    (await reuseSameRun(sources, report, reportFingerprint))
   if (reusedPaths) return { ok: true, message: REUSED, ...reusedPaths, ...passed }
 
-  const salaryImportSheets = scopedImport ?? report.activeChangeSheets
-  const retiredSalaryImportSheets = report.retiredChangeSheets
   const imports = {
     ...(salaryImportSheets.length && { salaryImportSheets }),
     ...(retiredSalaryImportSheets.length && { retiredSalaryImportSheets }),
@@ -151,24 +149,6 @@ async function generateMonthlyPayrollReports(
     salaryTablesFingerprint: report.stored.fingerprint,
   })
   return appendedRunId ? { ...snapshot, message: message + APPENDED } : snapshot
-}
-
-/** Carries to the portal what the workbook has changed this month; nothing when it changed nothing. */
-function buildScopedSalaryImport({ input, period, workbook }: MonthSources, report: MonthReport) {
-  if (!workbook) return undefined
-  const { fields, idCards } = mergeSalaryImportScopes(
-    readSalaryImportScope(getDatabaseSync(), period),
-    {
-      fields: normalizeList(input.salaryImportFields),
-      idCards: normalizeList(input.salaryImportIdCards),
-    },
-  )
-  if (!workbook.activePeople.length || !fields.length || !idCards.length) return undefined
-  return buildIntegratedSalaryImportSheets(workbook, {
-    includedFields: fields,
-    includedIdCards: idCards,
-    resolveIdCard: report.stored.resolveIdCard,
-  })
 }
 
 async function writeTaxIntoWorkbook(sources: MonthSources, stamp: string) {

@@ -4,10 +4,16 @@ import { openBusiness, type TestBusiness } from '../../../../tests/support/busin
 import { ID_CARDS, rowOf, tableOf } from '../../../../tests/support/salary-tables.ts'
 import { SCHOOL_UNIT as unit } from '../../../../tests/support/school.ts'
 import { TEMPORARY_SALARY_TYPE_ID } from '../../../shared/payroll/history/history.ts'
-import type { SalaryRow } from '../../../shared/payroll/tables/salary-people.ts'
+import type { UploadedSalaryRow } from '../../../shared/payroll/runs/uploads.ts'
+import { idCardBatchKey, type SalaryRow } from '../../../shared/payroll/tables/salary-people.ts'
+import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
 import { insertRow } from '../../app/database/index.ts'
 import { collectLocalSalarySnapshot, currentHistoryUnitKey, savePeriod } from '../history/index.ts'
-import { prepareActiveSalaryChangeFiles, prepareRetiredHousingChangeFiles } from './change-files.ts'
+import {
+  prepareActiveSalaryChangeFiles,
+  prepareRetiredHousingChangeFiles,
+  prepareWorkbookSalaryChangeFiles,
+} from './change-files.ts'
 import { listPreviousMonthPushReminders } from './push-reminders.ts'
 
 type Rows = Partial<SalaryRow>[]
@@ -21,15 +27,28 @@ beforeEach(async () => {
 })
 afterEach(() => business.close())
 
-function sealFebruary(tableName: string, rows: Rows) {
+function sealFebruary(tables: Record<string, Rows>) {
   const { db } = business
-  for (const row of rows) insertRow(db, tableName, { ...row, 月份: 2 })
+  for (const [tableName, rows] of Object.entries(tables))
+    for (const row of rows) insertRow(db, tableName, { ...row, 月份: 2 })
   const { records, fieldConfigs } = collectLocalSalarySnapshot(db, FEBRUARY)
   savePeriod(db, currentHistoryUnitKey(db), FEBRUARY, records, fieldConfigs, 'local', true)
 }
 
 const activeFiles = (...rows: Rows) =>
   prepareActiveSalaryChangeFiles({ period, unit, activeRawRows: tableOf('在职工资', rows).rows })
+const workbookFiles = (rows: Rows, scope: SalaryImportScope = { fields: [], idCards: [] }) => {
+  const activeRawRows = tableOf('在职工资', rows).rows
+  const { workbookSheets } = prepareWorkbookSalaryChangeFiles({
+    period,
+    unit,
+    activeRawRows,
+    scope,
+  })
+  return workbookSheets
+    .filter(({ name }) => /^\d/.test(name))
+    .map(({ name, aoa }) => [name, ...aoa.map((row) => [row[6], ...row.slice(13)])])
+}
 const retiredFiles = (...rows: Rows) =>
   prepareRetiredHousingChangeFiles({ period, unit, retiredRawRows: tableOf('退休工资', rows).rows })
 
@@ -61,7 +80,7 @@ test('every row of a sheet carries all the fields that changed in it', () => {
     rowOf('乙', '001', { 岗位工资: 2000, 住房补贴: 100 }),
     rowOf('丙', '001', { 其他一: 400 }),
   ]
-  sealFebruary('在职工资', february)
+  sealFebruary({ 在职工资: february })
   assert.deepEqual(activeFiles(...february), {
     workbookSheets: [],
     reportSheet: null,
@@ -109,6 +128,82 @@ test('every row of a sheet carries all the fields that changed in it', () => {
   ])
 })
 
+test("a workbook's changes go up from each person's own rows, and only into the batch they concern", () => {
+  const rows = [
+    rowOf('甲', '001', { 岗位工资: 3000 }),
+    rowOf('甲', '002', { 交通费: 300 }),
+    rowOf('乙', '001', { 岗位工资: 2000 }),
+    rowOf('乙', '002', { 交通费: 300 }),
+    rowOf('丙', '001', { 工资类别编码: '001', 岗位工资: 4000 }),
+  ]
+  sealFebruary({ 在职工资: rows })
+  const changed = (changes: Record<number, Partial<SalaryRow>>) =>
+    workbookFiles(
+      rows.map((row, index) => ({ ...row, ...changes[index] })),
+      { fields: ['岗位工资', '交通费'], idCards: Object.values(ID_CARDS) },
+    )
+  assert.deepEqual(changed({}), [])
+  assert.deepEqual(changed({ 2: { 岗位工资: 2100 }, 4: { 岗位工资: 4100 } }), [
+    ['001', ['姓名', '岗位工资'], ['丙', 4100]],
+    ['002', ['姓名', '岗位工资'], ['乙', 2100]],
+  ])
+  assert.deepEqual(changed({ 1: { 交通费: 0 } }), [['002-002', ['姓名', '交通费'], ['甲', 0]]])
+})
+
+test('without a seal the write-backs tell what the workbook has changed, and where', () => {
+  const rows = [
+    rowOf('甲', '001', { 岗位工资: 3000 }),
+    rowOf('甲', '002', { 交通费: 0 }),
+    rowOf('乙', '', { 工资类别编码: '', 岗位工资: 2000 }),
+  ]
+  const scope = { fields: ['岗位工资', '交通费'], idCards: [ID_CARDS.甲, ID_CARDS.乙] }
+  const left = { [idCardBatchKey(ID_CARDS.甲, '002')]: ['交通费'] }
+  assert.deepEqual(workbookFiles(rows, { ...scope, rows: left }), [
+    ['002', ['姓名', '岗位工资', '交通费'], ['乙', 2000, 0]],
+    ['002-002', ['姓名', '交通费'], ['甲', 0]],
+  ])
+  assert.deepEqual(workbookFiles(rows), [])
+})
+
+test('what was uploaded and then corrected back goes up again as it is now', () => {
+  const [active, retired] = [
+    rowOf('甲', '001', { 岗位工资: 2000, 薪级工资: 1500 }),
+    rowOf('乙', '001', { 工资类别编码: '006', 住房补贴: 300 }),
+  ]
+  sealFebruary({ 在职工资: [active], 退休工资: [retired] })
+  const upload = { name: '', batchCode: '001', isCertain: false, at: '' }
+  const uploads: UploadedSalaryRow[] = [
+    {
+      ...upload,
+      kind: 'salary',
+      idCard: ID_CARDS.甲,
+      amounts: { 岗位工资: 20000, 薪级工资: 1500 },
+    },
+    { ...upload, kind: 'retired-salary', idCard: ID_CARDS.乙, amounts: { 住房补贴: 30 } },
+  ]
+  const context = { period, unit, uploads }
+  const files = [
+    prepareActiveSalaryChangeFiles({
+      ...context,
+      activeRawRows: tableOf('在职工资', [active]).rows,
+    }),
+    prepareRetiredHousingChangeFiles({
+      ...context,
+      retiredRawRows: tableOf('退休工资', [retired]).rows,
+    }),
+  ]
+  assert.deepEqual(
+    files.map(({ workbookSheets: [{ aoa }], reportSheet }) => [
+      aoa[1].slice(12, 14),
+      reportSheet?.rows[0].at(-1),
+    ]),
+    [
+      [[1, 2000], '岗位工资 2000（更正本月上传过的 20000）'],
+      [[300, ''], '更正本月上传过的 30'],
+    ],
+  )
+})
+
 test("the portal's records are compared although they name batches and fields their own way", () => {
   const { db } = business
   const recordOf = (
@@ -152,7 +247,7 @@ test("a retired category that can't be written does not hold up the others", () 
     住房补贴: number | null,
     batch = '001',
   ) => rowOf(name, batch, { 工资类别编码: code, 住房补贴 })
-  sealFebruary('退休工资', [retiree('甲', '006', 300)])
+  sealFebruary({ 退休工资: [retiree('甲', '006', 300)] })
   const { workbookSheets, reportSheet, warnings } = retiredFiles(
     retiree('甲', '006', 0),
     retiree('乙', '006', 0),

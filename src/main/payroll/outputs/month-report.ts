@@ -1,10 +1,11 @@
 /** Builds a month's sheets from one reading of the salary tables, and reviews them. */
 
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { formatMoneyZh } from '../../../shared/money.ts'
+import { normalizeList } from '../../../shared/payroll/month/input.ts'
 import type { MonthSources } from '../../../shared/payroll/month/month.ts'
 import { writeVoucherAttachmentPages } from '../../../shared/payroll/outputs/attachment-pages.ts'
 import { buildRetiredBackpaySheet } from '../../../shared/payroll/outputs/backpay.ts'
-import { withoutChangeFiles } from '../../../shared/payroll/outputs/change-files.ts'
 import { scheduleFinalDeductionsIntoBackpaySheet } from '../../../shared/payroll/outputs/final-deductions.ts'
 import {
   computeMonthFigures,
@@ -16,15 +17,18 @@ import {
 } from '../../../shared/payroll/outputs/month-sheets.ts'
 import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
+import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import { describePaidAsActiveAndRetired } from '../../../shared/payroll/tables/pay-faults.ts'
+import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
+import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import { type Period, payrollPeriodKey, periodOfDate, samePeriod } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
 import { fingerprintSalaryTableRows } from '../../worksheets/salary/index.ts'
-import { collectFinalDeductionResults } from '../runs/index.ts'
+import { collectFinalDeductionResults, listMonthUploads } from '../runs/index.ts'
 import {
   aggregateActiveSalary,
   buildActiveBackpayRows,
@@ -37,7 +41,12 @@ import {
   sumRetiredHousingTotals,
   sumSalaryTableTotals,
 } from '../tables/index.ts'
-import { prepareActiveSalaryChangeFiles, prepareRetiredHousingChangeFiles } from './change-files.ts'
+import { readSalaryImportScope } from '../write-back/index.ts'
+import {
+  prepareActiveSalaryChangeFiles,
+  prepareRetiredHousingChangeFiles,
+  prepareWorkbookSalaryChangeFiles,
+} from './change-files.ts'
 import { countVoucherAttachmentPages } from './page-counts.ts'
 import { listPreviousMonthPushReminders } from './push-reminders.ts'
 
@@ -52,7 +61,8 @@ export async function buildMonthReport(sources: MonthSources) {
   const own = workbook
     ? sheetsOfWorkbook(figures, workbook, sources, stored)
     : sheetsOfTables(figures, period, stored)
-  const changes = buildChanges(sources, stored)
+  const uploads = listMonthUploads(getDatabaseSync(), period)
+  const changes = buildChanges(sources, stored, uploads)
 
   const uncounted = [...own.sheets, ...changes.sheets]
   const salaryToPrint = {
@@ -139,12 +149,22 @@ function sheetsOfTables(figures: MonthFigures, period: Period, stored: StoredMon
 }
 
 /** What the portal has to be told beside the month's own files. */
-function buildChanges({ period, workbook }: MonthSources, { cache, unit }: StoredMonth) {
+function buildChanges(
+  sources: MonthSources,
+  { cache, unit, resolveIdCard }: StoredMonth,
+  uploads: MonthUploads,
+) {
+  const { period, workbook } = sources
+  const context = { period, unit, uploads: uploads.salary }
   const [activeRawRows = [], retiredRawRows = []] = [cache.get('在职工资'), cache.get('退休工资')]
   const active = workbook
-    ? withoutChangeFiles()
-    : prepareActiveSalaryChangeFiles({ period, unit, activeRawRows })
-  const retired = prepareRetiredHousingChangeFiles({ period, unit, retiredRawRows })
+    ? prepareWorkbookSalaryChangeFiles({
+        ...context,
+        activeRawRows,
+        scope: writtenBackScope(sources, resolveIdCard),
+      })
+    : prepareActiveSalaryChangeFiles({ ...context, activeRawRows })
+  const retired = prepareRetiredHousingChangeFiles({ ...context, retiredRawRows })
   const retiredBackpay = buildRetiredBackpayRows(period, cache)
   return {
     sheets: [
@@ -165,4 +185,19 @@ function buildChanges({ period, workbook }: MonthSources, { cache, unit }: Store
       ...listPreviousMonthPushReminders(period),
     ],
   }
+}
+
+/** What the month's write-backs changed, under the numbers of 在职工资. */
+function writtenBackScope(
+  { input, period }: MonthSources,
+  resolveIdCard: (idCard: string) => string,
+): SalaryImportScope {
+  const { idCards, ...scope } = mergeSalaryImportScopes(
+    readSalaryImportScope(getDatabaseSync(), period),
+    {
+      fields: normalizeList(input.salaryImportFields),
+      idCards: normalizeList(input.salaryImportIdCards),
+    },
+  )
+  return { ...scope, idCards: idCards.map((idCard) => normalizeIdCardKey(resolveIdCard(idCard))) }
 }

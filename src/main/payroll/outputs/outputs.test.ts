@@ -20,7 +20,6 @@ import { writeRunOutputFile } from './files.ts'
 import { prepareMonthlyPayrollSalaryPush } from './prepare-push.ts'
 import { ensureMonthlyPayrollImportFiles } from './regenerate.ts'
 import { getMonthlyPayrollRunReport } from './report-view.ts'
-import { buildIntegratedSalaryImportSheets } from './salary-import.ts'
 
 const { db, root, close } = await openBusiness()
 storeSchool(db)
@@ -207,56 +206,4 @@ test('a salary import goes by batch, without the sheets whose batch is in doubt'
   assert.deepEqual(warnings, [
     '工资导入 001：工资批次编码缺失或不唯一（001、002），未推送，请人工处理',
   ])
-})
-
-test('the salary import holds the chosen people and fields', () => {
-  const person = (idCard: string, values: Record<string, number>) => ({
-    idCard,
-    name: '甲',
-    account: '',
-    rowNumber: 5,
-    values,
-  })
-  const activePeople = [
-    person('A', { 其他一: 120 }),
-    person('B', { 序号: 7, 交通费: 50, 乡镇补贴: 400, 边远补贴: 0.1, 其他一: 9 }),
-  ]
-  const [all] = buildIntegratedSalaryImportSheets({ activePeople })
-  assert.deepEqual(
-    [all.name, all.aoa[0][27], all.aoa[1][27], all.aoa[1][44], all.aoa[1].length],
-    ['002', '其他一', 120, '乡镇补贴', 45],
-  )
-
-  const [chosen, ...lookups] = buildIntegratedSalaryImportSheets(
-    { activePeople },
-    {
-      includedFields: ['交通费', '其他一'],
-      includedIdCards: ['b2'],
-      resolveIdCard: (idCard) => `${idCard}2`,
-    },
-  )
-  assert.deepEqual(chosen.aoa.slice(1), [
-    [
-      '440101',
-      '澄阜县实验小学',
-      '002',
-      '事业',
-      2025,
-      3,
-      '甲',
-      'B2',
-      '001',
-      '工资',
-      '',
-      '',
-      7,
-      50,
-      400.1,
-      '乡镇补贴',
-    ],
-  ])
-  assert.deepEqual(
-    lookups.map(({ name }) => name),
-    ['单位', '工资类别', '工资批次', '备注二', '备注三', '备注一'],
-  )
 })

@@ -14,7 +14,7 @@ export { findMonthLeftOpen } from './left-open.ts'
 export { listMonthlyPayrollRunListItems } from './list.ts'
 export { persistMonthlyPayrollRun } from './persist.ts'
 export { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from './push-results.ts'
-export { loadSalaryImportTemplateRow, salaryImportHeaders } from './salary-import-template.ts'
+export { salaryImportHeaders } from './salary-import-headers.ts'
 export {
   findMonthlyPayrollSourceSalaryOriginalPath,
   findSameMonthlyPayrollRun,

@@ -10,7 +10,7 @@ import type { Period } from '../../../shared/periods.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
 import { listPeriodPushFileResults } from './push-results.ts'
 import { mapMonthlyPayrollRunRow } from './run-row.ts'
-import { salaryImportHeaders } from './salary-import-template.ts'
+import { salaryImportHeaders } from './salary-import-headers.ts'
 
 /**
  * What the month's uploads carried to the portal, or may have carried, by person. Deleting a run

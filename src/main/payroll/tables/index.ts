@@ -18,6 +18,7 @@ export {
   loadArchivedRecords,
   loadHistoryActiveSalary,
   loadHistoryRetiredHousing,
+  loadSealedRecords,
 } from './archive.ts'
 export {
   loadConfirmedInsuranceArrears,

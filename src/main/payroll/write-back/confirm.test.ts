@@ -6,6 +6,7 @@ import { openBusiness, type TestBusiness } from '../../../../tests/support/busin
 import { ID_CARDS, rowOf, workbookPerson } from '../../../../tests/support/salary-tables.ts'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
 import type { SalaryWorkbookPerson } from '../../../shared/payroll/sources/sources.ts'
+import { idCardBatchKey } from '../../../shared/payroll/tables/salary-people.ts'
 import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-back/write-back-plan.ts'
 import { insertRow, transact } from '../../app/database/index.ts'
 import { setSetting } from '../../app/settings/index.ts'
@@ -192,6 +193,7 @@ test("the workbook's amounts, the import scope and the outdating are written tog
   assert.deepEqual(readSalaryImportScope(business.db, MARCH), {
     fields: ['岗位工资'],
     idCards: [ID_CARDS.甲],
+    rows: { [idCardBatchKey(ID_CARDS.甲, '001')]: ['岗位工资'] },
   })
 
   const written = everything()

@@ -13,7 +13,10 @@ import type {
   SalaryWriteBackPreview,
   SalaryWriteBackTotals,
 } from '../../../shared/payroll/write-back/write-back.ts'
-import { salaryImportScopeFromChanges } from '../../../shared/payroll/write-back/write-back-summary.ts'
+import {
+  changedItemFieldsByRow,
+  salaryImportScopeFromChanges,
+} from '../../../shared/payroll/write-back/write-back-summary.ts'
 import {
   computeActiveUpdates,
   computePlannedUpdates,
@@ -174,7 +177,11 @@ function writeConfirmed(
 ) {
   assertSourcesUnchanged(context, '工资或文件已变化，请重新预览')
   const plan = context.activeWriteBackPlan
-  if (plan) saveSalaryImportScope(db, period, salaryImportScopeFromChanges(plan))
+  if (plan)
+    saveSalaryImportScope(db, period, {
+      ...salaryImportScopeFromChanges(plan),
+      rows: changedItemFieldsByRow(updates),
+    })
   writeSalaryRowUpdates(db, updates)
   for (const [name, rows] of Map.groupBy(updates, ({ worksheetName }) => worksheetName))
     outdateRunsForTouchedSalaryRows(

@@ -8,10 +8,10 @@ import { getSetting, writeJsonSetting } from '../../app/settings/index.ts'
 export function readSalaryImportScope(db: Connection, period: Period): SalaryImportScope {
   const text = getSetting(db, salaryImportScopeSettingKey(period))
   if (!text) return { fields: [], idCards: [] }
-  const { fields, idCards } = parseJsonRecord(text) ?? {}
-  if (!isTextList(fields) || !isTextList(idCards))
+  const { fields, idCards, rows = {} } = parseJsonRecord(text) ?? {}
+  if (!isTextList(fields) || !isTextList(idCards) || !isTextLists(rows))
     throw new Error('本月工资回传范围记录损坏，请恢复数据后重试')
-  return { fields, idCards }
+  return { fields, idCards, rows }
 }
 
 /** A month's scope only grows: the portal must get what every write-back of the month changed. */
@@ -23,6 +23,10 @@ export function saveSalaryImportScope(db: Connection, period: Period, scope: Sal
 
 function salaryImportScopeSettingKey(period: Period) {
   return `monthly-payroll.salary-import-scope.${payrollPeriodKey(period)}`
+}
+
+function isTextLists(value: unknown): value is Record<string, string[]> {
+  return Object.values(Object(value)).every(isTextList)
 }
 
 function isTextList(value: unknown): value is string[] {

@@ -1,14 +1,18 @@
-/** The active staff whose amounts differ from last month's, as sheets of the salary import. */
+/** The active staff whose amounts the portal may not have, as sheets of the salary import. */
 
 import { parseNumberLoose, sameCents } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
+import type { UploadedSalaryRow } from '../runs/uploads.ts'
 import type { HistoryRow } from '../tables/history-rows.ts'
 import {
   batchCodeOfRow,
   groupCurrentRowsByPerson,
   idCardBatchKey,
+  type PersonRows,
+  pickMainBatchRow,
   type SalaryRow,
 } from '../tables/salary-people.ts'
+import type { SalaryImportScope } from '../write-back/write-back.ts'
 import { ACTIVE_SALARY_ITEM_FIELDS } from '../write-back/write-back-summary.ts'
 import {
   type ChangeFileContext,
@@ -33,8 +37,16 @@ interface ActiveRow {
 }
 
 interface ChangedRow extends ActiveRow {
-  /** `previous` is null for a person who is new in the batch. */
-  changes: { field: string; previous: number | null; current: number }[]
+  changes: SalaryChange[]
+}
+
+interface SalaryChange {
+  field: string
+  /** Null for a person who is new in the batch. */
+  previous: number | null
+  current: number
+  /** Set where only an upload of this month has brought another amount to the portal. */
+  uploaded?: number
 }
 
 export interface ActiveSalaryDiff {
@@ -43,27 +55,63 @@ export interface ActiveSalaryDiff {
 }
 
 const SUBJECT = '在职工资变动'
+/** For a school whose tables hold no codes at all. */
+const USUAL_CODES = { 工资类别编码: '002', 工资批次编码: '001' }
 
 /** `previous` is null when last month is not in the archive, which is not "no change". */
 export function diffActiveSalaryAgainstHistory(
   current: readonly SalaryRow[],
   previous: readonly HistoryRow[] | null,
+  uploads: readonly UploadedSalaryRow[] = [],
 ): ActiveSalaryDiff {
   if (!previous) return { changed: [], baselineMissing: true }
   const latest = new Map(
     previous.map((row) => [idCardBatchKey(row.证件号码, row.工资批次编码), row]),
   )
   const previousRows = Map.groupBy(latest.values(), (row) => row.证件号码)
-  const compared = groupCurrentRowsByPerson(current).flatMap(({ idCard, rows }) =>
-    rows.map((fields): ChangedRow => {
-      const batchCode = batchCodeOfRow(fields)
-      const before = findPreviousRow(previousRows.get(idCard) ?? [], batchCode, rows.length)
-      const name = toTrimmedText(fields.姓名)
-      return { idCard, name, batchCode, fields, changes: listChanges(fields, before) }
-    }),
+  const changed = collectChangedRows(current, uploads, (row, { idCard, rows }) => {
+    const ofPerson = previousRows.get(idCard) ?? []
+    return listChanges(row, findPreviousRow(ofPerson, batchCodeOfRow(row), rows.length))
+  })
+  return { changed, baselineMissing: false }
+}
+
+/** For a month whose forerunner was not sealed here: what the workbook changed in the tables. */
+export function listWrittenBackChanges(
+  current: readonly SalaryRow[],
+  scope: SalaryImportScope,
+  uploads: readonly UploadedSalaryRow[],
+): ActiveSalaryDiff {
+  const changed = collectChangedRows(current, uploads, (row, person) =>
+    writtenBackFields(row, person, scope).map((field) => ({
+      field,
+      previous: null,
+      current: parseNumberLoose(row[field]),
+    })),
   )
-  const changed = compared.filter(({ changes }) => changes.length)
-  return { changed: changed.sort((a, b) => a.fields.id - b.fields.id), baselineMissing: false }
+  return { changed, baselineMissing: false }
+}
+
+/** The current rows. Those that lack a category or batch get a usual row's, where that is clear. */
+export function withUsualCodes(rows: readonly SalaryRow[]): SalaryRow[] {
+  const newestFirst = rows.toSorted((a, b) => b.id - a.id)
+  const usual = newestFirst.find((row) => batchCodeOfRow(row) === '001') ?? newestFirst[0]
+  const codesOf = (row: SalaryRow, kind: '工资类别' | '工资批次') => {
+    const code = `${kind}编码` as const
+    if (isCode(toTrimmedText(row[code]))) return {}
+    const usualCode = toTrimmedText(usual[code])
+    return {
+      [code]: isCode(usualCode) ? usualCode : USUAL_CODES[code],
+      [`${kind}名称`]: usual[`${kind}名称`],
+    }
+  }
+  return groupCurrentRowsByPerson(rows).flatMap(({ rows: own }) =>
+    own.map((row) => ({
+      ...row,
+      ...codesOf(row, '工资类别'),
+      ...(own.length === 1 && codesOf(row, '工资批次')),
+    })),
+  )
 }
 
 export function buildActiveSalaryChangeFiles(
@@ -87,12 +135,11 @@ export function buildActiveSalaryChangeFiles(
   const rows = changed.filter(hasCodes).sort((a, b) => groupKeyOf(a).localeCompare(groupKeyOf(b)))
   if (!rows.length) return withoutChangeFiles(warnings)
 
-  const { unitImportCode, unitFullName } = context.unit
   const groups = [...Map.groupBy(rows, groupKeyOf).values()]
   return {
     workbookSheets: [
       ...groups.map((group) => buildGroupSheet(group, headers, context)),
-      ...buildSalaryImportLookupSheets([unitImportCode, unitFullName]),
+      ...buildSalaryImportLookupSheets(context.unit.unitFullName),
     ],
     reportSheet: {
       name: SUBJECT,
@@ -103,6 +150,58 @@ export function buildActiveSalaryChangeFiles(
   }
 }
 
+/** Salary amounts replace: whatever an upload of the month may have left in the portal goes again. */
+function collectChangedRows(
+  current: readonly SalaryRow[],
+  uploads: readonly UploadedSalaryRow[],
+  changesOf: (row: SalaryRow, person: PersonRows) => SalaryChange[],
+): ChangedRow[] {
+  const uploaded = Map.groupBy(uploads, (row) => idCardBatchKey(row.idCard, row.batchCode))
+  return groupCurrentRowsByPerson(current)
+    .flatMap((person) =>
+      person.rows.map((fields): ChangedRow => {
+        const { idCard } = person
+        const batchCode = batchCodeOfRow(fields)
+        const changes = changesOf(fields, person)
+        const corrections = listCorrections(
+          fields,
+          uploaded.get(idCardBatchKey(idCard, batchCode)) ?? [],
+          changes,
+        )
+        const name = toTrimmedText(fields.姓名)
+        return { idCard, name, batchCode, fields, changes: [...changes, ...corrections] }
+      }),
+    )
+    .filter(({ changes }) => changes.length)
+    .sort((a, b) => a.fields.id - b.fields.id)
+}
+
+function listCorrections(
+  row: SalaryRow,
+  uploads: readonly UploadedSalaryRow[],
+  changes: readonly SalaryChange[],
+): SalaryChange[] {
+  const changed = new Set(changes.map(({ field }) => field))
+  return ACTIVE_SALARY_ITEM_FIELDS.filter((field) => !changed.has(field)).flatMap((field) => {
+    const current = parseNumberLoose(row[field])
+    const uploaded = uploads
+      .map(({ amounts }) => amounts[field])
+      .findLast((amount) => amount !== undefined && !sameCents(amount, current))
+    return uploaded === undefined ? [] : { field, previous: current, current, uploaded }
+  })
+}
+
+/** A scope without rows names no batch: then an amount counts where it lies. */
+function writtenBackFields(row: SalaryRow, { idCard, rows }: PersonRows, scope: SalaryImportScope) {
+  const fieldsOf = (own: SalaryRow) => scope.rows?.[idCardBatchKey(idCard, batchCodeOfRow(own))]
+  if (rows.some(fieldsOf)) return fieldsOf(row) ?? []
+  if (!scope.idCards.includes(idCard)) return []
+  return scope.fields.filter((field) => {
+    const carrying = rows.filter((own) => parseNumberLoose(own[field]))
+    return carrying.length ? carrying.includes(row) : row === pickMainBatchRow(rows)
+  })
+}
+
 /** The portal's own records name their batch by an id; such a one stands for a person's only row. */
 function findPreviousRow(ofPerson: HistoryRow[], batchCode: string, currentRowCount: number) {
   const [first] = ofPerson
@@ -110,7 +209,7 @@ function findPreviousRow(ofPerson: HistoryRow[], batchCode: string, currentRowCo
   return standsForAny ? first : ofPerson.find((row) => row.工资批次编码 === batchCode)
 }
 
-function listChanges(row: SalaryRow, before?: HistoryRow): ChangedRow['changes'] {
+function listChanges(row: SalaryRow, before?: HistoryRow): SalaryChange[] {
   return ACTIVE_SALARY_ITEM_FIELDS.map((field) => ({
     field,
     previous: before ? parseNumberLoose(before[field]) : null,
@@ -168,8 +267,10 @@ function identityCellsOf(
 }
 
 function reportRowOf({ name, idCard, batchCode, changes }: ChangedRow, index: number): ReportRow {
-  const texts = changes.map(
-    ({ field, previous, current }) => `${field} ${previous ?? '新增'}→${current}`,
+  const texts = changes.map(({ field, previous, current, uploaded }) =>
+    uploaded === undefined
+      ? `${field} ${previous ?? '新增'}→${current}`
+      : `${field} ${current}（更正本月上传过的 ${uploaded}）`,
   )
   return [index + 1, name, idCard, batchCode, texts.join('；')]
 }

@@ -8,8 +8,10 @@ import {
   resolveRetiredCategory,
 } from '../../adjustments/retired-housing.ts'
 import { distinct } from '../../lists.ts'
+import { sameCents } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
 import { RETIREE_ALLOWANCE_REMARKS } from '../../worksheets/salary.ts'
+import type { UploadedSalaryRow } from '../runs/uploads.ts'
 import { buildSalaryCategoryLookupSheet } from './backpay.ts'
 import {
   type ChangeFileContext,
@@ -21,8 +23,15 @@ import {
 import type { ImportWorkbookSheet, ReportRow } from './report.ts'
 import { lookupSheet } from './salary-import.ts'
 
-type Diff = RetiredHousingDiff<RetiredSalaryRow>
-type Change = Diff['changes'][number]
+type Diff = RetiredHousingDiff<RetiredSalaryRow> & { changes: Change[] }
+
+interface Change {
+  row: RetiredSalaryRow
+  previous: number
+  current: number
+  /** Set where only an upload of this month has brought another amount to the portal. */
+  uploaded?: number
+}
 
 interface Group {
   category: RetiredCategory
@@ -54,6 +63,29 @@ const HEADERS = [
   '备注一',
   '备注',
 ]
+
+/** The file also goes for those whose amount is last month's again, once another was uploaded. */
+export function withUploadedHousing(
+  diff: Diff,
+  current: readonly RetiredSalaryRow[],
+  uploads: readonly UploadedSalaryRow[],
+): Diff {
+  const changed = new Set(diff.changes.map(({ row }) => row))
+  const ofPerson = Map.groupBy(
+    uploads.filter(({ kind }) => kind === 'retired-salary'),
+    ({ idCard }) => idCard,
+  )
+  const corrections = current.flatMap((row): Change[] => {
+    const { housing } = row
+    if (housing.state !== 'value' || changed.has(row)) return []
+    const uploaded = ofPerson
+      .get(row.idCard)
+      ?.findLast(({ amounts }) => !sameCents(amounts.住房补贴, housing.value))?.amounts.住房补贴
+    if (uploaded === undefined) return []
+    return [{ row, previous: housing.value, current: housing.value, uploaded }]
+  })
+  return { ...diff, changes: [...diff.changes, ...corrections] }
+}
 
 export function buildRetiredHousingChangeFiles(
   diff: Diff,
@@ -155,10 +187,16 @@ function buildCategorySheet(
 }
 
 function reportRowsOf({ category, changes }: Group): ReportRow[] {
-  return changes.map(({ row, previous, current }) => {
-    const remark = previous === 0 ? '首次核定或新增' : '调整'
-    return [row.name, row.idCard, category.name, previous, current, current === 0 ? '清零' : remark]
+  return changes.map(({ row, previous, current, uploaded }) => {
+    const remark =
+      uploaded === undefined ? remarkOf(previous, current) : `更正本月上传过的 ${uploaded}`
+    return [row.name, row.idCard, category.name, previous, current, remark]
   })
+}
+
+function remarkOf(previous: number, current: number) {
+  if (current === 0) return '清零'
+  return previous === 0 ? '首次核定或新增' : '调整'
 }
 
 function categoryOf({ categoryCode, categoryName }: RetiredSalaryRow) {

@@ -1,8 +1,5 @@
-import { parseNumberLoose, sumMoney } from '../../money.ts'
-import { toTrimmedText } from '../../text.ts'
-import type { SalaryWorkbookPerson } from '../sources/sources.ts'
 import { buildSalaryCategoryLookupSheet } from './backpay.ts'
-import type { ImportWorkbookSheet, ReportCell, ReportRow } from './report.ts'
+import type { ImportWorkbookSheet } from './report.ts'
 
 export const SALARY_IMPORT_COLUMN_COUNT = 45
 
@@ -51,33 +48,6 @@ const REMARKS = [
   '其他',
 ]
 
-/** A row of 在职工资 that lends unit, category, month, batch and department to an import. */
-export interface SalaryImportTemplate {
-  headers: string[]
-  values: ReportCell[]
-}
-
-/** The salary import of these people: their sheet, then the lookup sheets. */
-export function buildSalaryImportSheets(
-  { headers, values }: SalaryImportTemplate,
-  people: readonly Pick<SalaryWorkbookPerson, 'name' | 'idCard' | 'values'>[],
-  includedFields?: Iterable<string>,
-): ImportWorkbookSheet[] {
-  const columns = keptSalaryImportColumns(
-    headers,
-    includedFields && salaryImportColumnsForFields(includedFields),
-  )
-  const rows = people.map(({ name, idCard, values: amounts }, index) => {
-    const identity = values.slice(0, IDENTITY_COLUMN_COUNT - 1).toSpliced(6, 2, name, idCard)
-    return withAmounts([...identity, amounts.序号 || index + 1], amounts)
-  })
-  const aoa = [headers, ...rows].map((row) => columns.map((column) => row[column] ?? ''))
-  return [
-    { name: toTrimmedText(values[2]) || '002', aoa },
-    ...buildSalaryImportLookupSheets(values),
-  ]
-}
-
 export function salaryImportColumnsForFields(fieldNames: Iterable<string>): Set<number> {
   return new Set([...fieldNames].flatMap((name) => SALARY_IMPORT_FIELD_COLUMNS[name] ?? []))
 }
@@ -91,27 +61,13 @@ export function keptSalaryImportColumns(
   )
 }
 
-export function buildSalaryImportLookupSheets(
-  templateValues: readonly ReportCell[],
-): ImportWorkbookSheet[] {
-  const unitName = toTrimmedText(templateValues[1])
+export function buildSalaryImportLookupSheets(unitName: string): ImportWorkbookSheet[] {
   return [
     lookupSheet('单位', unitName ? [unitName] : []),
     buildSalaryCategoryLookupSheet(),
     lookupSheet('工资批次', ['工资', '数币']),
     ...['备注二', '备注三', '备注一'].map((name) => lookupSheet(name, REMARKS)),
   ]
-}
-
-function withAmounts(identity: ReportRow, amounts: Record<string, number>): ReportRow {
-  const row = [...identity]
-  for (const [field, [column]] of Object.entries(SALARY_IMPORT_FIELD_COLUMNS))
-    row[column] = parseNumberLoose(amounts[field])
-  const [townshipColumn, remarkColumn] = SALARY_IMPORT_FIELD_COLUMNS.其他一
-  row[townshipColumn] =
-    sumMoney([amounts.乡镇补贴, amounts.边远补贴].map(parseNumberLoose)) || row[townshipColumn]
-  if (Number(row[townshipColumn]) > 0) row[remarkColumn] = '乡镇补贴'
-  return row
 }
 
 export function lookupSheet(name: string, values: readonly string[]): ImportWorkbookSheet {

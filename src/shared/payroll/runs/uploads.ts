@@ -21,14 +21,17 @@ import type { MonthlyPayrollRun } from './runs.ts'
 
 type SalaryFileKind = 'salary' | 'retired-salary'
 
-/** One person's row of a salary import. It replaced what the portal had in these fields. */
-export interface UploadedSalaryRow {
-  kind: SalaryFileKind
+/** One person's row of a salary import. It replaces what the portal has in these fields. */
+export interface SalaryImportRow {
   idCard: string
   name: string
   batchCode: string
-  /** By salary field; the other fields were not in the file. */
+  /** By salary field; the other fields are not in the file. */
   amounts: Record<string, number>
+}
+
+export interface UploadedSalaryRow extends SalaryImportRow {
+  kind: SalaryFileKind
   /** False when the upload failed, was cut off or had no clear answer: it may have arrived. */
   isCertain: boolean
   /** ISO time; empty when nobody noted it. */
@@ -65,12 +68,21 @@ export function uploadedSalaryRowsOf(
   const files = { salary: salaryImportSheets, 'retired-salary': retiredSalaryImportSheets }
   return (Object.keys(files) as SalaryFileKind[]).flatMap((kind) =>
     uploadsOfKind(run, kind).flatMap(({ salaryType, ...upload }) =>
-      files[kind]
-        .filter(({ name }) => isBatchCode(name) && (!salaryType || salaryType === name))
-        .flatMap((sheet) => personRowsOf(sheet, headers))
-        .map((row) => ({ kind, ...row, ...upload })),
+      salaryImportRowsOf(
+        files[kind].filter(({ name }) => !salaryType || salaryType === name),
+        headers,
+      ).map((row) => ({ kind, ...row, ...upload })),
     ),
   )
+}
+
+export function salaryImportRowsOf(
+  sheets: readonly ImportWorkbookSheet[],
+  headers: readonly string[],
+): SalaryImportRow[] {
+  return sheets
+    .filter(({ name }) => isBatchCode(name))
+    .flatMap((sheet) => personRowsOf(sheet, headers))
 }
 
 /** Only a result tells that back pay was uploaded: a push that was cut off is asked about instead. */
@@ -105,7 +117,7 @@ function uploadsOfKind(run: PushedRun, kind: SalaryFileKind) {
 function personRowsOf(
   { aoa: [header = [], ...rows] }: ImportWorkbookSheet,
   headers: readonly string[],
-) {
+): SalaryImportRow[] {
   const columns = Object.entries(SALARY_IMPORT_FIELD_COLUMNS)
     .map(([field, [column]]) => {
       const position = header.indexOf(headers[column])

@@ -4,6 +4,7 @@ import { distinct } from '../../lists.ts'
 import { formatMoneyZh } from '../../money.ts'
 import { SALARY_IMPORT_FIELD_COLUMNS } from '../outputs/salary-import.ts'
 import { formatIdentityReviewItem } from '../tables/identity-review.ts'
+import { batchCodeOfRow, idCardBatchKey } from '../tables/salary-people.ts'
 import type {
   SalaryImportScope,
   SalaryWriteBackChange,
@@ -11,6 +12,7 @@ import type {
   SalaryWriteBackPlan,
   WriteBackSummary,
 } from './write-back.ts'
+import type { SalaryRowUpdate } from './write-back-updates.ts'
 
 export const ACTIVE_SALARY_ITEM_FIELDS = Object.keys(SALARY_IMPORT_FIELD_COLUMNS)
 
@@ -59,8 +61,12 @@ export function appliedWriteBackSummary(
   )
 }
 
+/** Tax and back pay have files of their own, so whoever has no other change stays out. */
 export function salaryImportScopeFromChanges(plan: SalaryWriteBackPlan): SalaryImportScope {
-  const changes = plan.changes.filter(({ worksheetName }) => worksheetName === '在职工资')
+  const changes = plan.changes.filter(
+    ({ worksheetName, fieldName }) =>
+      worksheetName === '在职工资' && ACTIVE_SALARY_ITEM_FIELDS.includes(fieldName),
+  )
   const changedFields = new Set(changes.map(({ fieldName }) => fieldName))
   return {
     fields: ACTIVE_SALARY_ITEM_FIELDS.filter((field) => changedFields.has(field)),
@@ -68,10 +74,26 @@ export function salaryImportScopeFromChanges(plan: SalaryWriteBackPlan): SalaryI
   }
 }
 
+/** Also tells the batch that an amount has left, which the tables no longer do. */
+export function changedItemFieldsByRow(
+  updates: readonly SalaryRowUpdate[],
+): Record<string, string[]> {
+  const changed = updates.flatMap(({ worksheetName, before, values }) => {
+    const fields = ACTIVE_SALARY_ITEM_FIELDS.filter((field) => field in values)
+    const key = idCardBatchKey(before.证件号码, batchCodeOfRow(before))
+    return worksheetName === '在职工资' && fields.length ? [[key, fields]] : []
+  })
+  return Object.fromEntries(changed)
+}
+
 export function mergeSalaryImportScopes(...scopes: SalaryImportScope[]): SalaryImportScope {
+  const rows: Record<string, string[]> = {}
+  for (const [key, fields] of scopes.flatMap((scope) => Object.entries(scope.rows ?? {})))
+    rows[key] = distinct([...(rows[key] ?? []), ...fields])
   return {
     fields: distinct(scopes.flatMap(({ fields }) => fields)),
     idCards: distinct(scopes.flatMap(({ idCards }) => idCards)),
+    rows,
   }
 }
 

@@ -90,6 +90,8 @@ export interface SalaryWriteBackTotals {
 export interface SalaryImportScope {
   fields: string[]
   idCards: string[]
+  /** The very fields of each row, under `idCardBatchKey`. A request, or an older record, has none. */
+  rows?: Record<string, string[]>
 }
 
 /** Under normalised identity numbers. */
