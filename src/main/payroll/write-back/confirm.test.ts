@@ -108,7 +108,7 @@ test('tax is written only with the token of the list of all differences, and onl
       ['001', '补扣工资', 0, 100, recomputed],
       ['001', '代扣工资', 300, 400, recomputed],
       ['001', '实发合计', 2700, 2600, recomputed],
-      ['002', '补扣工资', 40, 0, cleared],
+      ['002', '补扣工资', 40, 0, '改为个税，原有的 40.00 元不会扣除'],
       ['002', '代扣工资', 40, 0, cleared],
       ['002', '实发合计', 460, 500, recomputed],
     ],

@@ -1,7 +1,7 @@
 /** The new values of every row that tax, plan and totals change. Preview and write both use them. */
 
 import { normalizeIdCardKey } from '../../identity.ts'
-import { parseNumberLoose, roundMoney, sumMoney } from '../../money.ts'
+import { formatMoneyZh, parseNumberLoose, roundMoney, sumMoney } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
 import {
   ACTIVE_SALARY_EARNING_COLUMNS,
@@ -40,6 +40,8 @@ export interface SalaryRowUpdate {
   before: SalaryRow
   /** Only the fields whose amount changes. */
   values: Amounts
+  /** What stood in 补扣工资 and gives way to the tax. */
+  replacedDeduction?: number
 }
 
 export interface ActiveWriteBackInput extends SalaryWriteBackOptions {
@@ -84,15 +86,22 @@ export function computeActiveUpdates(
       const arrears = insuranceSplitTotal(
         sumConfirmedInsuranceForPerson(input.arrears, idCard, batchCodeOfRow(row)),
       )
-      splitBackpayTaxAndInsurance(parseNumberLoose(values.补扣工资 ?? row.补扣工资), arrears)
+      const { tax: held } = splitBackpayTaxAndInsurance(
+        parseNumberLoose(values.补扣工资 ?? row.补扣工资),
+        arrears,
+      )
       if (withheld !== undefined)
         values.补扣工资 = roundMoney(arrears + (row === mainRow ? withheld : 0))
       if (clearsOtherTaxField) values.当月个人所得税 = 0
-      return { row, values: Object.assign(values, totalsOf(row, values)) }
+      // The workbook's own deductions come back with the tax.
+      const replacedDeduction = input.recomputeBackpayInTaxCol ? 0 : held
+      return { row, values: Object.assign(values, totalsOf(row, values)), replacedDeduction }
     })
   })
   return {
-    updates: recomputed.flatMap(({ row, values }) => updateOf('在职工资', row, values)),
+    updates: recomputed.flatMap(({ row, values, replacedDeduction }) =>
+      updateOf('在职工资', row, values).map((update) => ({ ...update, replacedDeduction })),
+    ),
     totals: {
       ...taxCoverageOf(people, [...taxes.keys()]),
       payableTotal: sumMoney(recomputed.map(({ values }) => values.应发工资)),
@@ -121,11 +130,15 @@ export function computePlannedUpdates(
 }
 
 export function previewRowsOf(updates: readonly SalaryRowUpdate[]): SalaryWriteBackPreviewRow[] {
-  return updates.flatMap(({ worksheetName, before, values }) =>
+  return updates.flatMap(({ worksheetName, before, values, replacedDeduction }) =>
     Object.entries(values).map(([field, newValue]) => {
       const oldValue = parseNumberLoose(before[field])
       const isActive = worksheetName === '在职工资'
-      const activeReason = newValue === 0 ? '清零（含其他工资批次）' : '工资、个税或合计重算'
+      const change = newValue === 0 ? '清零（含其他工资批次）' : '工资、个税或合计重算'
+      const activeReason =
+        field === '补扣工资' && replacedDeduction
+          ? `改为个税，原有的 ${formatMoneyZh(replacedDeduction)} 元不会扣除`
+          : change
       return {
         name: toTrimmedText(before.姓名),
         idCard: normalizeIdCardKey(before.证件号码),
