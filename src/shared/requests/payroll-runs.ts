@@ -23,6 +23,15 @@ export const payrollRunsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
+  /** Each person whose back pay in the portal is not the run's, though it was uploaded. */
+  listMonthlyPayrollBackpayDifferences: request<(runId: number) => string[]>(
+    'monthly-payroll:list-backpay-differences',
+    {
+      module: 'payroll',
+      permission: 'payroll.submit',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   recordMonthlyPayrollPushFileResult: request<
     (runId: number, result: Omit<PushFileResult, 'at'> & { at?: string }) => void
   >('monthly-payroll:record-push-file-result', {

@@ -4,10 +4,16 @@ import { openBusiness, type TestBusiness } from '../../../../tests/support/busin
 import { ID_CARDS, rowOf, tableOf } from '../../../../tests/support/salary-tables.ts'
 import { SCHOOL_UNIT as unit } from '../../../../tests/support/school.ts'
 import { TEMPORARY_SALARY_TYPE_ID } from '../../../shared/payroll/history/history.ts'
+import {
+  buildBackpayRowKey,
+  buildBackpaySheet,
+  newBackpayRow,
+} from '../../../shared/payroll/outputs/backpay.ts'
+import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 import type { UploadedSalaryRow } from '../../../shared/payroll/runs/uploads.ts'
 import { idCardBatchKey, type SalaryRow } from '../../../shared/payroll/tables/salary-people.ts'
 import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
-import { insertRow } from '../../app/database/index.ts'
+import { insertRow, type Row } from '../../app/database/index.ts'
 import { collectLocalSalarySnapshot, currentHistoryUnitKey, savePeriod } from '../history/index.ts'
 import {
   prepareActiveSalaryChangeFiles,
@@ -316,4 +322,54 @@ test("last month's files are recalled until their push is recorded", () => {
     ]),
     [],
   )
+})
+
+test('of a month that was pushed in part, only what no upload carried is recalled', () => {
+  const { db } = business
+  const backpay = (name: '甲' | '乙', amount: number) =>
+    newBackpayRow(ID_CARDS[name], name, 2025, 2).with(5, amount)
+  const storeRun = (salaries: Record<string, number>, backpayRows: ReportRow[], columns: Row) =>
+    insertRow(db, 'monthly_payroll_runs', {
+      ...FEBRUARY,
+      report_snapshot: JSON.stringify({
+        sheets: [buildBackpaySheet(backpayRows)],
+        salaryImportSheets: [
+          {
+            name: '002',
+            aoa: [
+              [...Array(13).fill(''), '岗位工资'],
+              ...Object.entries(salaries).map(([name, amount]) =>
+                Array(14).fill('').with(6, name).with(7, name).with(8, '001').with(13, amount),
+              ),
+            ],
+          },
+        ],
+      }),
+      ...columns,
+    })
+  const closed = { archived_at: '2025-02-28' }
+  const remindersAfter = (salaries: Record<string, number>, backpayRows: ReportRow[]) => {
+    db.run('DELETE FROM monthly_payroll_runs')
+    storeRun({ 甲: 2100 }, [backpay('甲', 50)], {
+      push_file_results: JSON.stringify([
+        { kind: 'salary', outcome: 'success', salaryType: '002' },
+        {
+          kind: 'backpay',
+          outcome: 'success',
+          rowKeys: [buildBackpayRowKey(backpay('甲', 50))],
+        },
+      ]),
+    })
+    storeRun(salaries, backpayRows, closed)
+    return listPreviousMonthPushReminders(period)
+  }
+  assert.deepEqual(remindersAfter({ 甲: 2100 }, [backpay('甲', 50)]), [])
+  assert.deepEqual(remindersAfter({ 甲: 2100, 乙: 2200 }, [backpay('甲', 50), backpay('乙', 60)]), [
+    '2025年2月的在职工资导入文件中 乙 的变动未记录自动推送成功，若已在一体化人工完成请核实',
+    '2025年2月的补发工资与已上传的不符，若已在一体化人工更正请核实：乙 补发工资应为 60.00、已上传 0.00',
+  ])
+
+  db.run('DELETE FROM monthly_payroll_runs')
+  storeRun({}, [backpay('甲', 50)], { ...closed, salary_push_status: 'failed' })
+  assert.match(listPreviousMonthPushReminders(period).join('\n'), /补发工资文件未记录自动推送成功/)
 })

@@ -1,5 +1,6 @@
 import { requests } from '../../../shared/requests/index.ts'
 import { handle } from '../../app/requests/index.ts'
+import { listRunBackpayDifferences } from './backpay-differences.ts'
 import { prepareMonthlyPayrollSalaryPush } from './prepare-push.ts'
 import { ensureMonthlyPayrollImportFiles } from './regenerate.ts'
 import { getMonthlyPayrollRunReport } from './report-view.ts'
@@ -10,6 +11,9 @@ export function registerPayrollOutputsIpc() {
   handle(requests.exportSalaryExcel, exportSalaryTablesWorkbook)
   handle(requests.exportMonthlyPayrollImportFiles, (id) =>
     ensureMonthlyPayrollImportFiles(Number(id)),
+  )
+  handle(requests.listMonthlyPayrollBackpayDifferences, (id) =>
+    listRunBackpayDifferences(Number(id)),
   )
   handle(requests.prepareMonthlyPayrollSalaryPush, (id) =>
     prepareMonthlyPayrollSalaryPush(Number(id)),

@@ -17,12 +17,20 @@ import {
 } from '../../../shared/payroll/outputs/month-sheets.ts'
 import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
+import { listUnsentChanges } from '../../../shared/payroll/outputs/unsent-changes.ts'
+import { describeBackpayDifferences } from '../../../shared/payroll/runs/backpay-differences.ts'
 import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import { describePaidAsActiveAndRetired } from '../../../shared/payroll/tables/pay-faults.ts'
 import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
 import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back/write-back-summary.ts'
-import { type Period, payrollPeriodKey, periodOfDate, samePeriod } from '../../../shared/periods.ts'
+import {
+  type Period,
+  payrollPeriodKey,
+  periodOfDate,
+  previousPayrollPeriod,
+  samePeriod,
+} from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
@@ -38,10 +46,12 @@ import {
   loadSalaryTable,
   loadSalaryTablePeople,
   loadSalaryTableRowsCache,
+  loadSealedRecords,
   sumRetiredHousingTotals,
   sumSalaryTableTotals,
 } from '../tables/index.ts'
 import { readSalaryImportScope } from '../write-back/index.ts'
+import { findBackpayDifferences } from './backpay-differences.ts'
 import {
   prepareActiveSalaryChangeFiles,
   prepareRetiredHousingChangeFiles,
@@ -85,6 +95,7 @@ export async function buildMonthReport(sources: MonthSources) {
   }
   return {
     ...changes,
+    warnings: [...warnOfWrongPay(period, stored, uncounted, uploads), ...changes.warnings],
     sheets,
     stored,
     figures,
@@ -175,16 +186,36 @@ function buildChanges(
     activeChangeSheets: active.workbookSheets,
     retiredChangeSheets: retired.workbookSheets,
     warnings: [
-      ...describePaidAsActiveAndRetired(
-        loadSalaryTable('在职工资', cache),
-        loadSalaryTable('退休工资', cache),
-      ),
       ...active.warnings,
       ...retired.warnings,
       ...retiredBackpay.warnings,
       ...listPreviousMonthPushReminders(period),
     ],
   }
+}
+
+/**
+ * The gravest first: who is paid twice, then what the portal has wrongly by now, then what no file
+ * will bring there.
+ */
+function warnOfWrongPay(
+  period: Period,
+  { cache }: StoredMonth,
+  sheets: readonly ReportSheet[],
+  uploads: MonthUploads,
+): string[] {
+  const differences = describeBackpayDifferences(
+    findBackpayDifferences(period, sheets, uploads.backpay),
+  )
+  const sealed = loadSealedRecords(previousPayrollPeriod(period))
+  return [
+    ...describePaidAsActiveAndRetired(
+      loadSalaryTable('在职工资', cache),
+      loadSalaryTable('退休工资', cache),
+    ),
+    ...(differences ? [differences] : []),
+    ...listUnsentChanges(cache, sealed, uploads.salary),
+  ]
 }
 
 /** What the month's write-backs changed, under the numbers of 在职工资. */

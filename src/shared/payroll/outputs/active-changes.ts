@@ -156,7 +156,10 @@ function collectChangedRows(
   uploads: readonly UploadedSalaryRow[],
   changesOf: (row: SalaryRow, person: PersonRows) => SalaryChange[],
 ): ChangedRow[] {
-  const uploaded = Map.groupBy(uploads, (row) => idCardBatchKey(row.idCard, row.batchCode))
+  const uploaded = Map.groupBy(
+    uploads.filter(({ kind }) => kind === 'salary'),
+    (row) => idCardBatchKey(row.idCard, row.batchCode),
+  )
   return groupCurrentRowsByPerson(current)
     .flatMap((person) =>
       person.rows.map((fields): ChangedRow => {

@@ -129,8 +129,11 @@ function personRowsOf(
     name: toTrimmedText(row[6]),
     idCard: normalizeIdCardKey(row[7]),
     batchCode: toTrimmedText(row[8]),
+    // The file for the retired has further columns, which it leaves empty.
     amounts: Object.fromEntries(
-      columns.map(({ field, position }) => [field, parseNumberLoose(row[position])]),
+      columns
+        .filter(({ position }) => row[position] !== '')
+        .map(({ field, position }) => [field, parseNumberLoose(row[position])]),
     ),
   }))
 }

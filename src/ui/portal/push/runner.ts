@@ -1,5 +1,6 @@
 /** One run of the push queue, from the wait for the portal to the summary. */
 
+import { describeBackpayDifferences } from '../../../shared/payroll/runs/backpay-differences.ts'
 import type {
   PortalPushItem,
   PortalPushPipelineRequest,
@@ -9,7 +10,7 @@ import { checkPortalBeforePush, runFullAutoReviewStage } from './pipeline.ts'
 import { runSteps, type StepResult, stopMessageOf } from './steps.ts'
 import type { PushRun, PushSurroundings } from './surroundings.ts'
 import { isSchoolHireVoucher } from './verdict.ts'
-import { writeSchoolHireStatus } from './write-back.ts'
+import { askPatiently, writeSchoolHireStatus } from './write-back.ts'
 
 const VIEW_MS = 45_000
 const LOOKS_LIKE_LOGIN = /\/login|\/sso|passport|signin/i
@@ -26,10 +27,14 @@ export async function runPortalPushQueue(
     const run = await reachPortal(around)
     if (!run) return
     if (request) await runPipeline(run, items, request, unresolved)
-    else summarize(run, await runSteps(run, items, { stopsAtFailure: false, unresolved }))
+    else {
+      const results = await runSteps(run, items, { stopsAtFailure: false, unresolved })
+      const salary = items.find(({ pushTarget }) => pushTarget === 'salary')
+      summarize(run, results, await readBackpayRemark(run, salary?.runId))
+    }
   } catch (error) {
     around.log('err', '停止', `全自动流水线停止：${messageOf(error)}`)
-    around.alert('error', '全自动流水线停止', messageOf(error))
+    await alertStop(around, messageOf(error), request)
   } finally {
     for (const item of [...unresolved].filter(isSchoolHireVoucher))
       await writeSchoolHireStatus(around, item, 'failed').catch((error) =>
@@ -88,12 +93,13 @@ async function runPipeline(
   }
   const results = await runSteps(run, items, { stopsAtFailure: true, unresolved })
   const failed = results.find(hasFailed)
-  if (failed) return run.alert('error', '全自动流水线停止', stopMessageOf(failed))
+  if (failed) return alertStop(run, stopMessageOf(failed), request)
 
   await runFullAutoReviewStage(run, request, items.length > 0)
+  const remark = await readBackpayRemark(run, request.runId)
   const say = (line: string, message: string) => {
     run.log('ok', '完成', line)
-    run.toast('success', message)
+    announceEnd(run, message, remark)
   }
   if (!items.length)
     say('全自动流水线完成：无推送文件，工资自动送审成功', '工资自动送审完成（无推送文件）')
@@ -105,13 +111,14 @@ async function runPipeline(
   else say('全自动流水线完成：推送、自动送审成功', '推送和自动送审完成')
 }
 
-function summarize({ log, toast, alert }: PushRun, results: readonly StepResult[]) {
+function summarize(run: PushRun, results: readonly StepResult[], remark: string) {
+  const { log, alert } = run
   const failed = results.filter(hasFailed)
   const succeeded = results.filter((result) => !hasFailed(result))
   if (!failed.length) {
     const message = `一体化推送完成：全部 ${results.length} 项成功`
     log('ok', '完成', message)
-    return toast('success', message)
+    return announceEnd(run, message, remark)
   }
   const names = (some: StepResult[]) => some.map(({ name }) => name).join('、') || '无'
   log(
@@ -127,7 +134,40 @@ function summarize({ log, toast, alert }: PushRun, results: readonly StepResult[
     '',
     '可对失败项单独重新推送（失败原因见右下角面板/推送日志）。',
   ]
-  alert(succeeded.length ? 'warning' : 'error', '推送结果汇总', lines.join('\n'))
+  const message = joinParts(lines.join('\n'), remark)
+  alert(succeeded.length ? 'warning' : 'error', '推送结果汇总', message)
+}
+
+function announceEnd({ toast, alert }: PushRun, message: string, remark: string) {
+  if (remark) alert('warning', '推送已结束，补发工资还要更正', joinParts(message, remark))
+  else toast('success', message)
+}
+
+/** The review stops just when the portal pays other sums, so the box names those people too. */
+async function alertStop(
+  around: PushSurroundings,
+  message: string,
+  request?: PortalPushPipelineRequest,
+) {
+  const remark = await readBackpayRemark(around, request?.runId)
+  around.alert('error', '全自动流水线停止', joinParts(message, remark))
+}
+
+/** Whose uploaded back pay is no longer the run's, which no push will change; mostly empty. */
+async function readBackpayRemark(around: PushSurroundings, runId?: number): Promise<string> {
+  if (!runId) return ''
+  try {
+    return describeBackpayDifferences(
+      await askPatiently(around, () => around.core.listMonthlyPayrollBackpayDifferences(runId)),
+    )
+  } catch (error) {
+    around.log('warn', '状态核实', `未能核对已上传的补发工资：${messageOf(error)}`)
+    return ''
+  }
+}
+
+function joinParts(...parts: string[]) {
+  return parts.filter(Boolean).join('\n\n')
 }
 
 function hasFailed({ failure }: StepResult): boolean {

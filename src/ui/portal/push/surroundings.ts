@@ -43,6 +43,7 @@ export interface PushSurroundings {
     typeof salaryApi,
     | 'getUnitSettings'
     | 'getSalaryQuotaMatchLocalSummary'
+    | 'listMonthlyPayrollBackpayDifferences'
     | 'updateMonthlyPayrollPushStatus'
     | 'updateMonthlyPayrollReviewStatus'
     | 'recordMonthlyPayrollPushFileResult'

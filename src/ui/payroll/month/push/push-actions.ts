@@ -1,5 +1,6 @@
 /** The push buttons of a run: their checks and questions, up to the hand-off. */
 
+import { describeBackpayDifferences } from '../../../../shared/payroll/runs/backpay-differences.ts'
 import type { PushTarget } from '../../../../shared/payroll/runs/push.ts'
 import type {
   MonthlyPayrollRun,
@@ -100,10 +101,23 @@ async function prepareSinglePush(
   run: MonthlyPayrollRun,
   runsOfMonth: MonthlyPayrollRun[],
 ): Promise<HandOff | undefined> {
-  if (!hasPushFiles(run, target)) return void showToast('warning', NO_FILE_WARNINGS[target])
+  if (!hasPushFiles(run, target)) {
+    showToast('warning', NO_FILE_WARNINGS[target])
+    return void (await showBackpayDifferences(run, target))
+  }
   if (!(await confirmRunPushable(run, runsOfMonth, [target]))) return undefined
   const { items, hints } = await buildPushSteps(run, [target])
+  if (!items.length) await showBackpayDifferences(run, target)
   return [items, hints, `${PUSH_TARGET_NAMES[target]}推送`]
+}
+
+/** For a push without any step: the others end with this box on the portal page. */
+async function showBackpayDifferences(run: MonthlyPayrollRun, target: PushTarget) {
+  if (target !== 'salary') return
+  const remark = describeBackpayDifferences(
+    await salaryApi.listMonthlyPayrollBackpayDifferences(run.id),
+  )
+  if (remark) void showNotice('warning', '补发工资还要更正', remark, '知道了')
 }
 
 async function confirmRunPushable(
