@@ -5,7 +5,7 @@ import { normalizeHeaderText } from '../../../shared/text.ts'
 const MONEY = /费|奖|金|补|贴|薪|酬|工资|绩效|扣|款|税|险/
 /** They say how an amount came about, or where it goes. */
 const RATES_AND_NOTES =
-  /(标准|基数|比例|系数|单价|率|天数|日数|次数|节数|时数|时长|小时|人数|月数|工龄|号|号码|账户|电话|手机|方式|时间|日期|说明|备注|原因|事由|类别|类型|项目|签名|签字|签收|签领|表)$/
+  /(标准|基数|比例|系数|单价|率|天数|日数|次数|节数|时数|时长|小时|人数|月数|工龄|号|号码|卡|存折|账户|身份证|证件|邮编|电话|手机|方式|时间|日期|说明|备注|原因|事由|类别|类型|项目|签名|签字|签收|签领|表)$/
 const SUMS =
   /[合小总共累]计|总[额数]|总(工资|收入)|(应|实|实际)(发|领|付|得|支)(工资|薪|报酬|金额|款|数|额|放|$)|应扣(总|款|额|$)|到手|发放(工资|金额|数|额)|打卡|代发|转账|税[前后](工资|收入|金额|所得|应|实|$)|扣.*后(工资|金额|$)|应税|计税|应纳税所得|上个?月工资/
 /** Without a word for money they count days, lessons or marks. */
@@ -22,7 +22,10 @@ export function isPayByName(header: string): boolean {
 
 /** 实发金额 or 本月实发数（元）, but neither 上月实发 nor a single item such as 实发课时费. */
 export function statesNetPay(header: string): boolean {
-  return /实发(?!.*(费|奖|补|贴|基本|绩效|签))/.test(header) && !/上个?月|累计|差|已扣/.test(header)
+  return (
+    /实发(?!.*(费|奖|补|贴|基本|绩效|签|人|天))/.test(header) &&
+    !/上个?月|累计|差|已扣/.test(header)
+  )
 }
 
 export function isShareOfEmployer(names: readonly string[]): boolean {

@@ -50,6 +50,8 @@ const TOTAL = /[合小总共累]计|^总[额数]|^共\d+人/
 /** Below the table, without pay: 制表人：李四, 2025年1月5日 */
 const FOOTER =
   /[:：，。；\d]|^(制表|制单|填表|编制|审核|复核|审批|经办|负责人|以下空白|说明|备注|注$)/
+/** A number of this size belongs to a phone or an account. */
+const NO_MONTHS_PAY = 1_000_000
 const YES = ['是', 'y', 'yes', 'true', '1', '√', '✓', '参加']
 const NO = ['否', 'n', 'no', 'false', '0', '×', '不参加', '未参加']
 const EXTRA_DEDUCTIONS = TEMPORARY_AMOUNT_FIELDS.filter(
@@ -250,7 +252,7 @@ export class SheetLine {
   #unread(): NamedAmount[] {
     return this.#layout.unread.flatMap(({ name, column }) => {
       const amount = this.figure(column)
-      return amount ? [{ name, amount }] : []
+      return amount && Math.abs(amount) < NO_MONTHS_PAY ? [{ name, amount }] : []
     })
   }
 
