@@ -200,9 +200,10 @@ test('the page keeps its month and report behind another item, and when the mont
   await press('绩效工资')
   await app.setNow('2025-04-01T08:00:00')
   await press('工资报账')
-  await see('仅可查看')
   await see('报表视图')
-  assert.ok(await button('工资报账').last().isDisabled())
+  assert.equal(await page.getByLabel('月份视图').inputValue(), '2025年03月')
+  // Nobody has closed March, so it can still be finished.
+  assert.ok(await button('工资报账').last().isEnabled())
 })
 
 test('who may only look sees the report, and no button that would be refused', async () => {
