@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { cpSync, existsSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { Printer } from '../../src/shared/print/printers.ts'
@@ -229,12 +229,11 @@ function shippedData(root: string): string {
   const folder = join(root, 'shipped')
   if (existsSync(folder)) return folder
   try {
-    cpSync(join(projectFolder, 'docs', 'data'), join(folder, 'docs', 'data'), { recursive: true })
+    for (const name of ['docs/data', 'installer', 'resources'])
+      cpSync(join(projectFolder, name), join(folder, name), { recursive: true })
   } catch {
     return projectFolder // The drive can't be written, which the program itself has to find out.
   }
-  for (const name of ['installer', 'resources'])
-    symlinkSync(join(projectFolder, name), join(folder, name), 'junction')
   return folder
 }
 

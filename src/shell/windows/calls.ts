@@ -41,20 +41,21 @@ export async function callWindows<Name extends CallName>(
 
 function answerOf(request: WindowsRequest, signal?: AbortSignal): Promise<unknown> {
   const [timeout, silence] = CALLS[request.name]
-  const caller = fork(join(import.meta.dirname, 'native/process.ts'), {
-    execArgv: [],
-    serialization: 'advanced',
-    stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
-    windowsHide: true,
-    timeout,
-    signal,
-  })
-  let complaints = ''
-  caller.stderr?.on('data', (text) => {
-    complaints = (complaints + text).slice(-2000)
-  })
-  return new Promise((resolve, reject) => {
-    const fail = (cause: unknown) => reject(new Error(silence, { cause }))
+  const { promise, resolve, reject } = Promise.withResolvers<unknown>()
+  const fail = (cause: unknown) => reject(new Error(silence, { cause }))
+  try {
+    const caller = fork(join(import.meta.dirname, 'native/process.ts'), {
+      execArgv: [],
+      serialization: 'advanced',
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+      windowsHide: true,
+      timeout,
+      signal,
+    })
+    let complaints = ''
+    caller.stderr?.on('data', (text) => {
+      complaints = (complaints + text).slice(-2000)
+    })
     caller.on('error', fail)
     caller.on('close', (code) => fail(`exit code ${code}: ${complaints}`))
     caller.on('message', ({ value, error }: WindowsAnswer) => {
@@ -63,5 +64,9 @@ function answerOf(request: WindowsRequest, signal?: AbortSignal): Promise<unknow
       caller.kill()
     })
     caller.send(request)
-  })
+  } catch (cause) {
+    // A virus scanner or a rule of the office may forbid the process.
+    fail(cause)
+  }
+  return promise
 }

@@ -36,7 +36,7 @@ export function openPath(path: string): string {
   const owner = showOwnerWindow()
   const flags = WAIT_UNTIL_STARTED | WITHOUT_BOXES
   const isOpen = open({ size: koffi.sizeof('Opening'), flags, owner, path, showing: SHOW_NORMALLY })
-  return isOpen ? '' : systemText(getLastError())
+  return isOpen ? '' : systemText(getLastError()).replace('%1', path)
 }
 
 function systemText(error: number): string {
