@@ -68,6 +68,20 @@ test('an allowance that comes or goes moves nobody to another worksheet', async 
   await assert.rejects(importRetirees(person('吴三', WU, heating)), /吴三 在文件里是退休人员/)
 })
 
+test('whoever an allowance has put into both worksheets keeps each batch where it is', async () => {
+  const second = { 工资批次编码: '002', 住房补贴: 100 }
+  store('退休工资', person('林一', LIN))
+  store('退休工资', person('林一', LIN, second))
+  store('其他工资', person('林一', LIN, { 备注一: '取暖补助' }))
+  store('退休工资', person('周二', ZHOU))
+  store('其他工资', person('周二', ZHOU, { ...second, 备注一: '取暖补助' }))
+  const people = [person('林一', LIN), person('周二', ZHOU)]
+  const { rowCount, routedBatches } = await importRetirees(
+    ...people.flatMap((row) => [row, { ...row, ...second }]),
+  )
+  assert.deepEqual([rowCount, routedBatches?.map((batch) => batch.rowCount)], [0, [0]])
+})
+
 test('whoever comes into a second worksheet is named with both amounts', async () => {
   store('退休工资', person('林一', LIN))
   const survivor = { 工资类别名称: '遗属补助', 住房补贴: 900, 备注一: '遗属生活补助' }

@@ -1,4 +1,4 @@
-import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
 import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
 import { RETIREE_ALLOWANCE_REMARKS } from '../../../shared/worksheets/salary.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
@@ -45,8 +45,8 @@ export function routeByRule(db: Connection, routing: RowRoutingRule): RowRouter 
 
 /**
  * A remark such as 取暖补助 names an allowance and makes no survivor: a retiree whom it moved
- * between the worksheets would be paid in both. Whoever is still active goes to 退休工资, where the
- * import is refused.
+ * between the worksheets would be paid in both. Whoever is in both already keeps each batch where
+ * it is. Whoever is still active goes to 退休工资, where the import is refused.
  */
 function retireePlaces(db: Connection) {
   const idCardsIn = (worksheetName: string) =>
@@ -56,19 +56,25 @@ function retireePlaces(db: Connection) {
   const [active, retired] = [idCardsIn('在职工资'), idCardsIn('退休工资')]
   const placedByAllowance = new Set(
     db
-      .all('SELECT 证件号码, 工资类别名称, 备注一 FROM 其他工资')
+      .all('SELECT 证件号码, 工资批次编码, 工资类别名称, 备注一 FROM 其他工资')
       .filter((row) => isRetiree(row) && namesAllowance(row.备注一))
-      .map((row) => normalizeIdCardKey(row.证件号码)),
+      .flatMap((row) => [normalizeIdCardKey(row.证件号码), personBatchOf(row)]),
   )
-  return (row: FileRow, remark: string) => {
-    const idCard = normalizeIdCardKey(cellUnder(row, '证件号码'))
+  return (fileRow: FileRow, remark: string) => {
+    const fields = ['证件号码', '工资批次编码', '工资类别名称']
+    const row = Object.fromEntries(fields.map((field) => [field, cellUnder(fileRow, field)]))
+    const idCard = normalizeIdCardKey(row.证件号码)
     const isDecidedByRule = remark !== '' && !namesAllowance(remark)
-    if (!idCard || isDecidedByRule || !isRetiree({ 工资类别名称: cellUnder(row, '工资类别名称') }))
-      return undefined
+    if (!idCard || isDecidedByRule || !isRetiree(row)) return undefined
     if (active.has(idCard)) return '退休工资'
-    if (placedByAllowance.has(idCard)) return '其他工资'
-    return retired.has(idCard) ? '退休工资' : undefined
+    if (placedByAllowance.has(personBatchOf(row))) return '其他工资'
+    if (retired.has(idCard)) return '退休工资'
+    return placedByAllowance.has(idCard) ? '其他工资' : undefined
   }
+}
+
+function personBatchOf({ 证件号码: idCard, 工资批次编码: batchCode }: Row): string {
+  return `${normalizeIdCardKey(idCard)} ${normalizeCodeKey(batchCode)}`
 }
 
 function isRetiree({ 工资类别名称: category }: Row): boolean {
