@@ -7,7 +7,7 @@ import type { SheetLayout } from './layouts.ts'
 
 const ID_CARD_LABELS = ['身份证号', '身份证号码']
 const TOTAL = /[合小总共]计/
-const YEARS = /^\d\d?(\.\d+)?年?$/
+const YEARS = /^满?\d\d?(\.\d+)?(年(\d+个月)?)?$/
 
 export interface LayoutPeople {
   /** The sheet with every cell that is merged downward in each of its rows. */
@@ -29,7 +29,7 @@ export function findLayoutPeople(
   const spread = spreadMergedCells(sheet, layout.dataStartRow, columns.idCard)
   const isPerson = (row: number) =>
     !isSecondLine(sheet, row, columns) &&
-    (isNumbered(sheet.rows[row]) || namesPerson(spread, row, columns))
+    (isNumberedPerson(sheet.rows[row], columns) || namesPerson(spread, row, columns))
   const rows = sheet.rows.map((_, row) => row).slice(layout.dataStartRow)
   return { sheet: spread, rows: rows.filter(isPerson) }
 }
@@ -54,19 +54,22 @@ function spreadMergedCells(
   return { ...sheet, rows, values }
 }
 
-/** Of somebody whose name and number reach over several lines only the first line counts. */
+/** Of somebody whose name reaches over several lines only the first line counts. */
 function isSecondLine(sheet: WorkbookSheet, row: number, { name, idCard }: PersonColumns) {
-  const isCovered = (column: number) =>
+  return (
+    !sheet.rows[row][idCard] &&
     sheet.merges.some(
       ({ firstRow, lastRow, firstColumn, lastColumn }) =>
-        firstRow < row && row <= lastRow && firstColumn <= column && column <= lastColumn,
+        firstRow < row && row <= lastRow && firstColumn <= name && name <= lastColumn,
     )
-  return isCovered(name) && (idCard < 0 || isCovered(idCard))
+  )
 }
 
-function isNumbered(cells: readonly unknown[]): boolean {
+/** A form may be numbered further down than it is filled in. */
+function isNumberedPerson(cells: readonly unknown[], { name, idCard, years }: PersonColumns) {
   const first = toTrimmedText(cells[0])
-  return first !== '' && Number.isFinite(Number(first))
+  const isFilledIn = [name, idCard, years].some((column) => cells[column])
+  return first !== '' && Number.isFinite(Number(first)) && isFilledIn
 }
 
 function namesPerson(sheet: WorkbookSheet, row: number, { name, idCard, years }: PersonColumns) {

@@ -129,12 +129,20 @@ test('a retirement here takes the amounts of the file; another 0 is named and st
   assert.equal(again.rowCount, 0)
 })
 
-test('neither a generation nor the month close counts as a change of the new retiree', async () => {
+test('only what somebody has typed counts as a change of the new retiree', async () => {
   await transferActiveEmployeeToRetired(store('在职工资', person('林一', LIN)))
   recomputeOtherSalaryTotals(db, '退休工资')
   const batchId = insertOperationBatch(db, { kind: 'monthly-payroll.archive-month' })
   setNow(new Date('2025-04-10T09:00:00'))
   advanceSalaryTablesPeriod(db, batchId, { year: 2025, month: 3 })
-  await importRetirees({ ...person('林一', LIN), 月份: 4 })
-  assert.deepEqual(rowsOf('退休工资', '实发合计'), [{ 实发合计: 800 }])
+  const import800 = async () => {
+    await importRetirees({ ...person('林一', LIN), 月份: 4 })
+    return rowsOf('退休工资', '住房补贴').map((row) => row.住房补贴)
+  }
+  const takeFromOtherPc = (amount: number) =>
+    db.run(`UPDATE 退休工资 SET 住房补贴 = ${amount}, 应发工资小计 = ${amount}`)
+  takeFromOtherPc(750)
+  assert.deepEqual(await import800(), [750])
+  takeFromOtherPc(0)
+  assert.deepEqual(await import800(), [800])
 })

@@ -183,7 +183,7 @@ function describeMissingKeys(
   if (worksheetName !== '乡镇补贴') return refusal
   const names = plans
     .filter(({ uniqueKey }) => !uniqueKey)
-    .map(({ row }) => toTrimmedText(row.姓名))
+    .map(({ row }) => toTrimmedText(row.姓名) || '未填姓名')
   return `${refusal}\n缺少的是：${names.join('、')}。请在「姓名」后面紧接着的一列「身份证号」中填好他们的号码（没有这一列就先加上），再重新导入。`
 }
 
