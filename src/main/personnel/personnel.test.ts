@@ -100,11 +100,13 @@ test('a year and month is never read as a day', () => {
 
 test('township rows get a number that is unique and free, then give their years', () => {
   add('人事信息', { 姓名: retired.name, 身份证号码: '999999640102001' })
-  for (const 姓名 of [name, name, retired.name, '无此人', '']) add('乡镇补贴', { 姓名, 工龄: 30 })
+  add('人事信息', { 姓名: '同名', 身份证号码: '999999640102002' })
+  for (const 姓名 of [name, retired.name, '同名', '同 名', '无此人', ''])
+    add('乡镇补贴', { 姓名, 工龄: 30 })
   const { updatedRows, issues } = fillTownshipIdCardsByHrName(db)
   assert.deepEqual(
     [updatedRows, ...issues.map(({ reason }) => reason)],
-    [1, 'conflict', 'duplicate', 'not-found'],
+    [1, 'duplicate', 'duplicate', 'duplicate', 'not-found'],
   )
 
   const { diffs } = previewTownshipMasterSync(db)

@@ -27,6 +27,8 @@ export function formatTownshipIdCardIssues(fill: TownshipIdCardFill) {
 }
 
 function reasonOf({ reason, matchedCount }: TownshipIdCardIssue): string {
+  if (reason === 'duplicate' && matchedCount === 1)
+    return '乡镇补贴中有同名的人，请按本人填写身份证号'
   if (reason === 'duplicate') return `${SEARCHED}中有 ${matchedCount} 个同名不同证件号`
   return reason === 'conflict' ? '已有不同身份证号' : `${SEARCHED}中未查到`
 }
