@@ -66,6 +66,29 @@ export function summarizeInvoiceLedger(invoice: TableRow) {
   return { entries, total, used, remaining: total - used }
 }
 
+/**
+ * The changes by which less is to be paid of an open invoice, of which a part was reimbursed. With
+ * nothing left it is closed under its last batch. Nothing when the amount is not lowered.
+ */
+export function lowerPayAmount(invoice: TableRow, payAmount: unknown): TableRow | undefined {
+  const { entries, total, used } = summarizeInvoiceLedger(invoice)
+  const cents = amountToCents(payAmount)
+  if (!isInvoiceOpen(invoice) || cents >= total) return undefined
+  if (cents < used)
+    throw new Error(
+      `支付金额不能低于已报账的 ${(used / 100).toFixed(2)} 元；要改得更低，请先撤销相关批次`,
+    )
+  const last = entries.findLast(({ cancelled }) => !cancelled)
+  return {
+    pay_amount: cents / 100,
+    ...(cents === used && {
+      status: INVOICE_REIMBURSED,
+      reimbursement_date: last?.date,
+      batch_no: last?.batchNo,
+    }),
+  }
+}
+
 /** For lists, which must also show an invoice whose amount is amiss. */
 export function withReimbursedAmounts<Invoice extends TableRow>(
   invoice: Invoice,

@@ -70,6 +70,21 @@ test('an invoice is reimbursed in two installments, and the first is reverted', 
   assert.equal((await prepare([1])).batchNo, '20250314003')
 })
 
+test('a bill of which only a part is paid is closed by lowering its amount to that', async () => {
+  await storeInvoices({ pay_amount: 480 })
+  const { batchNo } = await reimburse([1], { 1: { amount: 350 } })
+  const setAmount = (pay_amount: number) => crud('update', 1, { pay_amount, status: '待报销' })
+  await assert.rejects(setAmount(349.99), /不能低于已报账的 350\.00 元/)
+  await assert.rejects(setAmount(481), /该字段关联报账记录/)
+  await setAmount(400)
+  assert.deepEqual(await standing(), ['待报销', 50, null])
+  await setAmount(350)
+  assert.deepEqual(await standing(), ['已报销', 0, batchNo])
+  await assert.rejects(crud('update', 1, { pay_amount: 340 }), /该字段关联报账记录/)
+  await ask('revertBatch', batchNo, 'ok')
+  assert.deepEqual(await standing(), ['待报销', 350, null])
+})
+
 test('the portal gets office equipment as office expenses; the voucher keeps the subject', async () => {
   const equipment = { reimbursement_subject: '办公设备购置' }
   await storeInvoices(

@@ -3,6 +3,7 @@ import {
   hasActiveInstallment,
   INVOICE_REIMBURSED,
   initialReimbursementEntriesJson,
+  lowerPayAmount,
   SET_BY_BATCHES,
   withReimbursedAmounts,
 } from '../../../shared/reimbursement/ledger.ts'
@@ -65,12 +66,15 @@ function insertInvoice(db: Connection, row: TableRow): number {
 function updateInvoice(db: Connection, id: number, changes: TableRow) {
   const patch = withoutKeys(withUsualSpellings(db, changes), ...LEDGER_FIELDS)
   const stored: TableRow = table.findById(db, id) ?? {}
-  const guarded = [
-    ...SET_BY_BATCHES,
-    ...(hasActiveInstallment(stored) ? FIXED_BY_INSTALLMENTS : []),
-  ]
-  if (guarded.some((column) => column in patch && textOf(patch[column]) !== textOf(stored[column])))
+  const isChanged = (column: string) =>
+    column in patch && textOf(patch[column]) !== textOf(stored[column])
+  const hasInstallment = hasActiveInstallment(stored)
+  const lowered =
+    hasInstallment && isChanged('pay_amount') && lowerPayAmount(stored, patch.pay_amount)
+  const guarded = [...SET_BY_BATCHES, ...(hasInstallment ? FIXED_BY_INSTALLMENTS : [])]
+  if (guarded.some((column) => isChanged(column) && !(lowered && column === 'pay_amount')))
     throw new Error('该字段关联报账记录，请先撤销相关批次再修改')
+  Object.assign(patch, lowered)
   if (SOFT_DUP_KEY_COLUMNS.some((column) => column in patch) && patch.dup_warning_id === undefined)
     patch.dup_warning_id = softDuplicateIdOf(db, { ...stored, ...patch }, id)
   table.update(db, id, patch)
