@@ -24,7 +24,12 @@ export {
 export { registerReimbursementIpc } from './ipc.ts'
 export { listBatchDetailRows } from './ledger/installments.ts'
 export { findActiveReimbursementSource } from './ledger/source-items.ts'
-export { isNamesake, listAccountsOf, spellAsInDictionary } from './payee-accounts.ts'
+export {
+  isNamesake,
+  listAccountsOf,
+  rememberAccount,
+  spellAsInDictionary,
+} from './payee-accounts.ts'
 export {
   findSoftDuplicate,
   listSoftDuplicates,

@@ -14,6 +14,7 @@ import { exportDictionary, openExportedFile } from './dictionary-export.ts'
 import { saveDirectPaymentSync } from './direct-payments/snapshot.ts'
 import { inEnvelope, withData } from './envelope.ts'
 import { listBatchDetailRows } from './ledger/installments.ts'
+import { rememberAccount } from './payee-accounts.ts'
 import { listPrinters, printCurrentView } from './print.ts'
 import {
   deleteFromRepo,
@@ -115,6 +116,12 @@ function registerBatches() {
   handle(
     requests.listNamesakes,
     withData(async () => listNamesakes(await getDatabase())),
+  )
+  handle(
+    requests.rememberAccount,
+    withData((payee, isConfirmed) =>
+      transact((db) => rememberAccount(db, payee ?? {}, isConfirmed === true)),
+    ),
   )
   handle(
     requests.listPushDoubts,

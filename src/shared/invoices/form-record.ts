@@ -7,7 +7,7 @@ import type { TableRow } from '../reimbursement/tables.ts'
 import { toTrimmedText } from '../text.ts'
 import { coerceInvoiceDate } from './invoice-date.ts'
 import type { ParsedInvoiceRow } from './parse.ts'
-import { isAdvance } from './rows.ts'
+import { AMOUNT_CHECK_TAG, isAdvance } from './rows.ts'
 
 const TEXT_COLUMNS = [
   ...['invoice_code', 'invoice_no', 'invoice_date', 'check_code', 'total_amount_cn', 'drawer'],
@@ -77,4 +77,10 @@ export function reimburserOf(record: InvoiceRecord): string {
 
 export function withoutBankTags(notes: string): string {
   return notes.replace(/\[银行账号[^\]]*\]\s*/g, '').trim()
+}
+
+/** For notes whose doubt about the amount is settled. */
+export function withoutAmountNote(notes: string): string {
+  const lines = notes.split('\n').filter((line) => !line.startsWith(AMOUNT_CHECK_TAG))
+  return lines.join('\n')
 }

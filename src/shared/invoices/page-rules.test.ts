@@ -2,7 +2,12 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AccountSubject, TableRow } from '../reimbursement/tables.ts'
 import { type BatchEntryRow, EMPTY_BATCH_ENTRY_ROW, validateBatchEntryRows } from './batch-entry.ts'
-import { blankInvoiceRecord, prepareInvoiceRecord, withoutBankTags } from './form-record.ts'
+import {
+  blankInvoiceRecord,
+  prepareInvoiceRecord,
+  withoutAmountNote,
+  withoutBankTags,
+} from './form-record.ts'
 import type { InvoiceParseResult } from './parse.ts'
 import { buildPendingParseState, recordOfParseResult, textOfParseDetail } from './parse-state.ts'
 import { duplicateHintOf, riskLevelOf } from './soft-duplicates.ts'
@@ -49,6 +54,13 @@ for (const [changes, outcome] of formCases)
 
 test('only the tags about the bank account leave the notes', () => {
   assert.equal(withoutBankTags('[银行账号缺失] 无账号\n[金额需核对]'), '无账号\n[金额需核对]')
+})
+
+test('the note of a doubtful amount goes whole, and no other', () => {
+  assert.equal(
+    withoutAmountNote('[金额需核对] 请改正\n[银行账号缺失] 无账号'),
+    '[银行账号缺失] 无账号',
+  )
 })
 
 test('rows of a batch entry are compared by number, and by date and amount', () => {

@@ -20,6 +20,15 @@ export type BankAccount = {
   payee_account: string | null
 }
 
+/** What an invoice tells of its payee. */
+export interface PayeeAccount {
+  payee_name?: string | null
+  payee_bank?: string | null
+  payee_account?: string | null
+  /** Where it comes from, unless somebody typed it. */
+  source?: string
+}
+
 export type AccountSubject = {
   id: number
   name: string | null

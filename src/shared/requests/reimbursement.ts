@@ -27,6 +27,7 @@ import type {
 import type {
   DictionaryExport,
   DictionaryTable,
+  PayeeAccount,
   StoredRow,
   TableQuery,
   TableRow,
@@ -246,6 +247,15 @@ export const reimbursementGroups = {
     listNamesakes: request<() => DataEnvelope<string[]>>(
       'reimbursement:reimbursement:listNamesakes',
       { module: 'reimbursement', permission: 'reimbursement.view', sensitiveLevel: 'internal' },
+    ),
+    rememberAccount: request<(payee: PayeeAccount, isConfirmed: boolean) => DataEnvelope<void>>(
+      'reimbursement:reimbursement:rememberAccount',
+      {
+        module: 'reimbursement',
+        permission: 'reimbursement.edit',
+        audit: true,
+        sensitiveLevel: 'sensitive',
+      },
     ),
     listPushDoubts: request<(batchNo: string) => DataEnvelope<string[]>>(
       'reimbursement:reimbursement:listPushDoubts',

@@ -170,6 +170,33 @@ test('删除 takes the invoice that was aimed at, and no second one', async () =
     assert.equal((await invoicesOf(payee)).length, 1, payee)
 })
 
+test('an edit of an older invoice leaves a newer account in the dictionary', async () => {
+  const card = { payee_name: '巳先生', payee_bank: '支行', payee_account: '6402' }
+  await ask('crud:insert', 'bankAccount', card)
+  const notes = '[金额需核对] 请对照发票改正'
+  const old = { invoice_date: '2024-03-11', payee_name: '巳先生', payee_account: '6401', notes }
+  await store(sampleInvoice(10, old))
+  const accountAfterSaving = async () => {
+    const saved = nextAnswer(page, 'crud:update')
+    await press('保存')
+    await saved
+    await dialog().waitFor({ state: 'hidden' })
+    const [account] = await ask('crud:search', 'bankAccount', { keyword: '巳先生' })
+    return account.payee_account
+  }
+  const edit = () =>
+    page.getByRole('row', { name: '巳先生' }).getByRole('button', { name: '编辑' }).click()
+  await openPage()
+  await edit()
+  await enter(field('摘要'), '买粉笔')
+  await enter(field('支付金额'), '113')
+  assert.equal(await accountAfterSaving(), '6402')
+  assert.equal((await invoicesOf('巳先生'))[0].notes, '')
+  await edit()
+  await enter(field('收款人账号'), '6403')
+  assert.equal(await accountAfterSaving(), '6403')
+})
+
 test('another payee never inherits the account that was looked up', async () => {
   const accounts = { 辛商店: '6301', 壬商店: '6302' }
   for (const [payee_name, payee_account] of Object.entries(accounts))

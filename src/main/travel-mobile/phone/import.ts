@@ -1,9 +1,8 @@
 /** From a stored capture to an invoice in the register, and the word back to the cloud. */
 
-import { formatLocalDateTime } from '../../../shared/dates.ts'
 import { putNoteFirst } from '../../../shared/invoices/bank-defaults.ts'
 import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
-import type { AccountSubject, BankAccount } from '../../../shared/reimbursement/tables.ts'
+import type { AccountSubject } from '../../../shared/reimbursement/tables.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import {
   advancerNoteFor,
@@ -21,7 +20,7 @@ import type {
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { discardCopy } from '../../invoices/index.ts'
-import { isNamesake, listAccountsOf, repos } from '../../reimbursement/index.ts'
+import { isNamesake, listAccountsOf, rememberAccount, repos } from '../../reimbursement/index.ts'
 import { configOfCapture, downloadCaptureAttachments } from './attachments.ts'
 import { askCloud, CloudTimeoutError } from './cloud.ts'
 import {
@@ -144,41 +143,20 @@ function insertInvoice(
 ): number {
   const payee = settleCapturePayee(capture, choice).name
   const banks = listAccountsOf(db, payee)
-  const isShared = isNamesake(db, payee)
   const subject = db.get<AccountSubject>('SELECT * FROM account_subject WHERE name = ?', [
     capture.account_subject || null,
   ])
-  const surroundings = { knownBanks: banks, isNamesake: isShared, subject, attachments, now: now() }
+  const surroundings = {
+    knownBanks: banks,
+    isNamesake: isNamesake(db, payee),
+    subject,
+    attachments,
+    now: now(),
+  }
   const invoice = buildInvoiceFromCapture(capture, choice, surroundings)
   const invoiceId = repos.invoice.insert(db, invoice)
-  upsertBankAccountFromCapture(db, invoice, banks, isShared)
+  if (invoice.payee_account) rememberAccount(db, { ...invoice, source: 'mobile_sync' }, true)
   return invoiceId
-}
-
-function upsertBankAccountFromCapture(
-  db: Connection,
-  { payee_name, payee_bank, payee_account }: Omit<BankAccount, 'id'>,
-  payeeRows: BankAccount[],
-  isShared: boolean,
-) {
-  if (!payee_name || !payee_account) return
-  // Accounts are unique: one that a later row of the payee holds can't go into the first.
-  const known =
-    payeeRows.find((row) => row.payee_account === payee_account) ??
-    (isShared ? undefined : payeeRows[0])
-  if (known)
-    repos.bankAccount.update(db, known.id, {
-      payee_bank: payee_bank || known.payee_bank || '',
-      payee_account,
-    })
-  else
-    repos.bankAccount.insert(db, {
-      payee_name,
-      payee_bank,
-      payee_account,
-      created_at: formatLocalDateTime(now()),
-      source: 'mobile_sync',
-    })
 }
 
 /** A capture without a code is the invoice of its number, whatever code that has. */

@@ -1,7 +1,9 @@
 import { changedFields, describeNewerFields, fieldsOf } from '../../../shared/form-changes.ts'
+import { BANK_CHECK_TAG } from '../../../shared/invoices/bank-defaults.ts'
 import {
   blankInvoiceRecord,
   type InvoiceRecord,
+  withoutAmountNote,
   withoutBankTags,
 } from '../../../shared/invoices/form-record.ts'
 import {
@@ -15,7 +17,7 @@ import { api } from '../../bridge.ts'
 import { showToast } from '../../kit/index.ts'
 import { reasonOf } from '../../reimbursement/index.ts'
 import type { PendingInvoiceFiles } from '../pending/files.ts'
-import { answerOf, quietly, searchBankAccounts } from '../requests.ts'
+import { answerOf, quietly } from '../requests.ts'
 import { insertInvoice, knownNumberRefusal, nameFileAfterInvoice } from '../storing.ts'
 
 export interface InvoiceOrigin {
@@ -35,7 +37,12 @@ export async function saveInvoiceForm(
 ): Promise<'saved' | 'duplicate' | 'refused'> {
   const { id, stored = {}, sourceFile = '' } = origin
   if (id !== undefined) {
-    const changes = changedFields(blankInvoiceRecord(stored), record)
+    const before = blankInvoiceRecord(stored)
+    const isAmountCorrected = record.pay_amount !== before.pay_amount
+    const values = isAmountCorrected
+      ? { ...record, notes: withoutAmountNote(textOf(record.notes)) }
+      : record
+    const changes = changedFields(before, values)
     const opened = fieldsOf(stored, Object.keys(changes))
     const patch = { ...changes, ...fieldsOf(stored, SET_BY_BATCHES) }
     const answer = await answerOf(api.crud.update('invoice', id, patch, opened))
@@ -44,7 +51,11 @@ export async function saveInvoiceForm(
       origin.stored = { ...stored, ...answer.newer }
       return refuse(describeNewerFields(answer.newer, reimbursementColumnLabel))
     }
-    await tidyUp(id, record)
+    const isAccountConfirmed =
+      'payee_bank' in changes ||
+      'payee_account' in changes ||
+      textOf(stored.notes).includes(BANK_CHECK_TAG)
+    await tidyUp(id, values, isAccountConfirmed)
     showToast('success', '更新成功')
     return 'saved'
   }
@@ -60,30 +71,22 @@ export async function saveInvoiceForm(
       return 'duplicate'
     case 'stored':
       if (sourceFile) await pending.removeRegisteredFile(sourceFile)
-      await tidyUp(insertion.id, insertion.invoice)
+      await tidyUp(insertion.id, insertion.invoice, true)
       showToast('success', '新增成功')
       return 'saved'
   }
 }
 
 /** The invoice is stored; nothing that fails here is worth a word. */
-async function tidyUp(id: number, invoice: InvoiceRecord) {
+async function tidyUp(id: number, invoice: InvoiceRecord, isAccountConfirmed: boolean) {
   await nameFileAfterInvoice(invoice)
   if (!invoice.payee_bank && !invoice.payee_account) return
-  await rememberBankAccount(invoice)
+  const { payee_name, payee_bank, payee_account } = invoice
+  const payee = { payee_name, payee_bank, payee_account }
+  await quietly(api.reimbursement.rememberAccount(payee, isAccountConfirmed))
   const notes = withoutBankTags(textOf(invoice.notes))
   if (notes !== textOf(invoice.notes))
     await quietly(api.crud.update('invoice', id, { notes }, { notes: invoice.notes }))
-}
-
-async function rememberBankAccount({ payee_name = '', payee_bank, payee_account }: InvoiceRecord) {
-  const known = (await searchBankAccounts(payee_name)).find((row) => row.payee_name === payee_name)
-  const values = {
-    payee_bank: payee_bank || textOf(known?.payee_bank),
-    payee_account: payee_account || textOf(known?.payee_account),
-  }
-  if (known) await quietly(api.crud.update('bankAccount', known.id, values))
-  else await quietly(api.crud.insert('bankAccount', { payee_name, ...values }))
 }
 
 function describeRefusal(error: string): string {
