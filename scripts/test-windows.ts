@@ -4,7 +4,7 @@ import { startPrinter } from './test-printer.ts'
 import { endWine, prepareWine, runInWine } from './wine.ts'
 
 const project = resolve(import.meta.dirname, '..')
-/** For all of it, also when Wine hangs. */
+/** For all tests together, when Wine hangs. */
 const LONGEST_RUN_MS = 8 * 60_000
 
 /** The few tests that only Windows can fail, one after the other under Wine. */
@@ -20,6 +20,7 @@ export async function run() {
   for (;;) {
     const { exitCode, output } = await runInWine(command, settings, end - Date.now())
     process.stdout.write(output)
+    if (Date.now() >= end) throw new Error('Windows 测试没有按时完成，已停止')
     // On a crowded machine Wine may fail to start a process.
     if (exitCode === 0 || !output.includes('spawn UNKNOWN')) return exitCode
     console.log('Wine 没有能启动一个进程，重新运行')
