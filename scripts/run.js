@@ -1,7 +1,7 @@
 /**
  * `node scripts/run.js start` runs scripts/start.ts, and so on for the other tasks. Only this file
- * and debian.js must work before anything is installed, on the machine's own Node.js 20 or newer:
- * they install the packages, among them the Node.js that runs everything else.
+ * and debian.js must work before anything is installed, on the machine's own Node.js: they install
+ * the packages, among them the Node.js that runs everything else.
  */
 
 import { spawn, spawnSync } from 'node:child_process'
@@ -13,11 +13,8 @@ import { installDebianPackages } from './debian.js'
 
 const project = dirname(dirname(fileURLToPath(import.meta.url)))
 const isWindows = process.platform === 'win32'
-const runtime = join(
-  project,
-  `node_modules/node-${isWindows ? 'win' : process.platform}-${process.arch}/bin`,
-  isWindows ? 'node.exe' : 'node',
-)
+const runtimePackage = `node_modules/node-${isWindows ? 'win' : process.platform}-${process.arch}`
+const runtime = join(project, runtimePackage, 'bin', isWindows ? 'node.exe' : 'node')
 
 try {
   await main()
@@ -42,11 +39,21 @@ async function main() {
 /** npm keeps its own record of what it has installed. */
 function arePackagesInstalled() {
   if (!existsSync(runtime)) return false
-  const wanted = readPackages('package-lock.json')
+  const wanted = Object.entries(readPackages('package-lock.json'))
   const installed = readPackages('node_modules/.package-lock.json')
-  return Object.entries(wanted).every(
-    ([path, { version, optional }]) => !path || optional || installed[path]?.version === version,
+  return wanted.every(
+    ([path, { version, ...systems }]) =>
+      !path || !isForThisSystem(systems) || installed[path]?.version === version,
   )
+}
+
+/**
+ * What needs compiled code comes as an optional package for each system. npm skips one that it can't
+ * download or use without a word, though the program needs it.
+ */
+function isForThisSystem({ os, cpu, libc }) {
+  const fits = (wanted, own) => !wanted || [wanted].flat().includes(own)
+  return fits(os, process.platform) && fits(cpu, process.arch) && fits(libc, 'glibc')
 }
 
 function readPackages(file) {
@@ -60,14 +67,24 @@ function readPackages(file) {
 async function installPackages() {
   const { npm_execpath: npm, npm_node_execpath: node = process.execPath } = process.env
   if (!npm) throw new Error('程序组件尚未安装，请用 npm start 启动')
+  if (!readPackages('package-lock.json')[runtimePackage])
+    throw new Error(`程序不支持这台电脑的系统（${process.platform} ${process.arch}）`)
+  if (!canInstall(spawnSync(node, ['--version'], { encoding: 'utf8' }).stdout))
+    throw new Error(
+      '程序组件还没有装全，这台电脑的 Node.js 太旧，不能安装它们。请先安装 Node.js 22.12 或更新的版本，再重新启动程序',
+    )
   console.log('正在安装程序组件，第一次需要几分钟……')
   // No package needs its script, and npm would run one with our runtime before that is prepared.
   const options = ['--ignore-scripts', '--no-save', '--no-audit', '--no-fund', '--loglevel=error']
   const install = spawn(node, [npm, 'install', ...options], { cwd: project, stdio: 'inherit' })
-  if (await ended(install))
+  if ((await ended(install)) || !arePackagesInstalled())
     throw new Error('程序组件没有装好，请确认网络已连接、磁盘还有空间，然后重试')
-  if (!existsSync(runtime))
-    throw new Error(`程序不支持这台电脑的系统（${process.platform} ${process.arch}）`)
+}
+
+/** The page builder's versions, as in package.json: for any other, npm leaves its compiled code out. */
+function canInstall(nodeVersion) {
+  const [major, minor] = nodeVersion.slice(1).split('.').map(Number)
+  return major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)
 }
 
 function prepareRuntime() {
