@@ -20,18 +20,27 @@ export async function querySystemChineseFonts(platform = process.platform): Prom
   return cleanFontList(listed)
 }
 
-/** Each family once, in the order of a Chinese dictionary. */
+/** Each usable family once, in the order of a Chinese dictionary. */
 export function cleanFontList(listed: unknown): ChineseFont[] {
   if (!Array.isArray(listed)) throw new Error('系统字体列表格式无效')
   const fonts = new Map<string, ChineseFont>()
   for (const entry of listed) {
-    const [family, displayName] = [entry?.family, entry?.displayName].map((name) =>
-      typeof name === 'string' ? normalizePrintFontName(name) : '',
-    )
-    if (!family || !displayName) throw new Error('系统字体列表格式无效')
+    const names = [entry?.family, entry?.displayName]
+    if (!names.every((name) => typeof name === 'string')) throw new Error('系统字体列表格式无效')
+    const [family, displayName] = names.map(usableName)
+    if (!family || !displayName) continue
     if (!fonts.has(family.toLowerCase())) fonts.set(family.toLowerCase(), { family, displayName })
   }
   return [...fonts.values()].sort((a, b) => a.displayName.localeCompare(b.displayName, 'zh-CN'))
+}
+
+/** Empty where nothing could be printed by it: a damaged font may be called anything. */
+function usableName(name: string) {
+  try {
+    return normalizePrintFontName(name)
+  } catch {
+    return ''
+  }
 }
 
 /** Each line has the names of one font, with commas between them. */

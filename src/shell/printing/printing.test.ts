@@ -88,6 +88,9 @@ test('fonts are listed once each, under their Chinese names', async () => {
     { family: 'KaiTi', displayName: '楷体' },
     { family: 'SimSun', displayName: '宋体' },
   ])
+  const damaged = ['\u0007', ' '].map((family) => ({ family, displayName: '坏字体' }))
+  const whole = { family: 'KaiTi', displayName: '楷体' }
+  assert.deepEqual(cleanFontList([...damaged, whole]), [whole])
   assert.throws(() => cleanFontList([{ family: 'KaiTi' }]), /格式无效/)
   await assert.rejects(querySystemChineseFonts('darwin'), /暂不支持/)
 })

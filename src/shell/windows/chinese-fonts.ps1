@@ -17,16 +17,22 @@ function Test-Family($family) {
   $false
 }
 
+function Get-DisplayName($family) {
+  foreach ($language in $family.FamilyNames.Keys) {
+    if ($language.IetfLanguageTag -like 'zh*') { return [string]$family.FamilyNames[$language] }
+  }
+  [string]$family.Source
+}
+
 $fonts = foreach ($family in [Windows.Media.Fonts]::SystemFontFamilies) {
   $name = [string]$family.Source
-  if (-not $name.Trim() -or $name.StartsWith('@') -or -not (Test-Family $family)) { continue }
-  $displayName = $name
-  foreach ($language in $family.FamilyNames.Keys) {
-    if ($language.IetfLanguageTag -like 'zh*') {
-      $displayName = [string]$family.FamilyNames[$language]
-      break
-    }
+  if (-not $name.Trim() -or $name.StartsWith('@')) { continue }
+  try {
+    if (Test-Family $family) { @{ family = $name; displayName = Get-DisplayName $family } }
+  } catch {
+    # A damaged font is left out; the others can still be chosen.
+    $failure = $_
   }
-  @{ family = $name; displayName = $displayName }
 }
+if (-not $fonts -and $failure) { throw $failure }
 @{ fonts = [object[]]@($fonts) }

@@ -1,7 +1,8 @@
+import { isUtf8 } from 'node:buffer'
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { text } from 'node:stream/consumers'
+import { buffer, text } from 'node:stream/consumers'
 import type { EndedProcess } from '../types.ts'
 
 /** The list of fonts takes seconds. */
@@ -46,8 +47,7 @@ export async function askScript<Answer>(
     answer = JSON.parse(output)
   } catch (failure) {
     script.kill()
-    // In the system's own code page: on the users' machines the Chinese one.
-    const said = new TextDecoder('gbk').decode(Buffer.concat(errorOutput)).trim()
+    const said = textOf(Buffer.concat(errorOutput)).trim()
     throw new Error(
       limit.aborted
         ? 'Windows PowerShell 长时间没有回应，已将它停止。请稍后重试'
@@ -67,14 +67,22 @@ export async function startPowerShell(args: readonly string[]): Promise<EndedPro
     const [[exitCode], output, errorOutput] = await Promise.all([
       once(powershell, 'close'),
       text(powershell.stdout),
-      text(powershell.stderr),
+      buffer(powershell.stderr),
     ])
-    return { exitCode: exitCode ?? 1, output, errorOutput }
+    return { exitCode: exitCode ?? 1, output, errorOutput: textOf(errorOutput) }
   } catch (error) {
     if (!limit.aborted) throw error
     const errorOutput = `等了 ${LONGEST_RUN_MINUTES} 分钟仍未完成，已停止。请在任务管理器中结束 Excel，检查文件后重试`
     return { exitCode: 1, output: '', errorOutput }
   }
+}
+
+/**
+ * What PowerShell says before a script has chosen UTF-8 is in the system's own code page: on the users'
+ * machines the Chinese one.
+ */
+export function textOf(output: Buffer) {
+  return new TextDecoder(isUtf8(output) ? 'utf-8' : 'gbk').decode(output)
 }
 
 function spawnPowerShell(args: readonly string[], signal?: AbortSignal) {

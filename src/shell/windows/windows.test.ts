@@ -6,7 +6,13 @@ import { basename, join } from 'node:path'
 import { test } from 'node:test'
 import { browserCandidates } from '../find-browser.ts'
 import { registeredFolder } from './desktop-folder.ts'
-import { asciiJson, askScript, powerShellArguments, windowsPowerShell } from './powershell.ts'
+import {
+  asciiJson,
+  askScript,
+  powerShellArguments,
+  textOf,
+  windowsPowerShell,
+} from './powershell.ts'
 import { shortcutTarget } from './shortcut-target.ts'
 
 test('PowerShell gets a fixed command; text from outside travels as plain ASCII data', () => {
@@ -37,6 +43,9 @@ test('a script that hangs is ended, and one that fails leaves its reason', async
     message: /没有回应，请确认系统允许运行它/,
     cause: new Error('not allowed'),
   })
+  // 禁止 in the Chinese code page, as PowerShell writes it before a script runs, and in UTF-8
+  assert.equal(textOf(Buffer.from('\xbd\xfb\xd6\xb9', 'latin1')), '禁止')
+  assert.equal(textOf(Buffer.from('禁止')), '禁止')
 
   const hanging = script('setInterval(() => {}, 1000)')
   await Promise.all([
