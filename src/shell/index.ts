@@ -37,6 +37,7 @@ export function createShell(startArguments: readonly string[]): Shell {
   const printing = createPrinting(printers, () => window?.page)
   let relaunchArguments: readonly string[] | undefined
   let isQuitting = false
+  const excelWork = new Set<Promise<unknown>>()
   let answerRequest: RequestAnswer = async () => {
     throw new Error('程序正在启动，请稍候')
   }
@@ -66,6 +67,19 @@ export function createShell(startArguments: readonly string[]): Shell {
     })
   }
 
+  async function showDuring<Result>(title: string, message: string, work: () => Promise<Result>) {
+    const closing = new AbortController()
+    const box = { type: 'info', title, message, buttons: [] } as const
+    // The work matters, the box does not.
+    const closed = showMessageBox(box, closing.signal).catch(() => {})
+    try {
+      return await work()
+    } finally {
+      closing.abort()
+      await closed
+    }
+  }
+
   async function restartAfterCrash() {
     console.error('[window] 页面意外退出')
     await showErrorBox(
@@ -76,12 +90,22 @@ export function createShell(startArguments: readonly string[]): Shell {
     void quit()
   }
 
+  async function waitForExcel() {
+    if (!excelWork.size) return
+    await showDuring(
+      programName,
+      'Excel 正在保存文件，完成后程序自动退出。一直没有完成时，请在任务管理器中结束 Excel',
+      () => Promise.allSettled(excelWork),
+    )
+  }
+
   async function quit() {
     if (isQuitting) return
     isQuitting = true
     events.emit('before-quit')
     const closed = Promise.allSettled([window?.close(), views.closeAll(), printing.close()])
     await Promise.race([closed, sleep(longestCloseMs)])
+    await waitForExcel()
     lock?.release()
     const end = () => process.exit()
     // On Windows the message would be lost if the process ended before it is out.
@@ -124,6 +148,12 @@ export function createShell(startArguments: readonly string[]): Shell {
       events.on(event, listener)
     },
     quit,
+    async quitAfterExcel(work) {
+      if (isQuitting) throw new Error('程序正在退出，不再打开 Excel')
+      const ended = work()
+      excelWork.add(ended)
+      return ended.finally(() => excelWork.delete(ended))
+    },
     relaunch(nextArguments) {
       relaunchArguments = nextArguments
     },
@@ -154,18 +184,7 @@ export function createShell(startArguments: readonly string[]): Shell {
 
     showMessageBox: (box) => showMessageBox(box),
     showErrorBox,
-    async showDuring(title, message, work) {
-      const closing = new AbortController()
-      const box = { type: 'info', title, message, buttons: [] } as const
-      // The work matters, the box does not.
-      const closed = showMessageBox(box, closing.signal).catch(() => {})
-      try {
-        return await work()
-      } finally {
-        closing.abort()
-        await closed
-      }
-    },
+    showDuring,
     secureStorage,
     printing,
     clipboard: windowClipboard(() => window?.page),

@@ -22,6 +22,8 @@ export interface Shell {
   on(event: 'second-instance' | 'all-windows-closed' | 'before-quit', listener: () => void): void
   /** Ends the program together with every process it started. */
   quit(): void
+  /** Lets `quit` wait for work with Excel, which would stay behind unseen and hold its file. */
+  quitAfterExcel<Result>(work: () => Promise<Result>): Promise<Result>
   /** Starts the program again with these arguments once this one has quit. */
   relaunch(startArguments: readonly string[]): void
 

@@ -156,6 +156,7 @@ export function createScriptedShell(options: ScriptedShellOptions): ScriptedShel
       lock?.release()
       onAction({ kind: 'quit', relaunchArguments })
     },
+    quitAfterExcel: (work) => work(),
     relaunch(startArguments) {
       relaunchArguments = startArguments
     },

@@ -37,13 +37,16 @@ export async function runPowerShellEncodedCommand(script: string, label: string)
   )
 }
 
-/** Hands data to a script in a file, for a command line is full at a few hundred people. */
+/**
+ * Hands data to a script in a file, for a command line is full at a few hundred people. The program
+ * does not end before the work has.
+ */
 export function withScriptDataFile<Result>(
   purpose: 'template-fill' | 'tax-write-back',
   data: object,
   work: (dataPath: string) => Promise<Result>,
 ): Promise<Result> {
-  return withScratchFile(purpose, '.json', JSON.stringify(data), work)
+  return shell().quitAfterExcel(() => withScratchFile(purpose, '.json', JSON.stringify(data), work))
 }
 
 /** PowerShell also ends a quoted text at the typographic quotes. */
