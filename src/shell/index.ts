@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { fstatSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -56,7 +57,7 @@ export function createShell(startArguments: readonly string[]): Shell {
       process.stdout.write(`\n${[title, message, detail].filter(Boolean).join('\n')}\n\n`)
     const pressed = dialogs.showMessageBox(box, closing)
     // Whoever can read it in the terminal has been told, even if no box opens.
-    return isPrinted && buttons.length === 1 ? pressed.catch(() => 0) : pressed
+    return isPrinted && buttons.length === 1 && isOutputKept() ? pressed.catch(() => 0) : pressed
   }
 
   async function showErrorBox(title: string, text: string) {
@@ -189,4 +190,9 @@ export function createShell(startArguments: readonly string[]): Shell {
     printing,
     clipboard: windowClipboard(() => window?.page),
   }
+}
+
+/** False where it goes nowhere, as in a start by `启动.cmd`. */
+function isOutputKept() {
+  return process.stdout.isTTY || !fstatSync(1).isCharacterDevice()
 }

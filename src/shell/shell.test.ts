@@ -19,6 +19,16 @@ async function endOfProgram(lines: string, output: 'pipe' | 'ignore' = 'pipe') {
   return { printed, exitCode }
 }
 
+test('a text that no box can show counts as read only where a terminal keeps it', async () => {
+  const tell = `
+    const box = { type: 'info', title: '登录密码', message: '246810', buttons: ['已记下'], isPrinted: true }
+    await shell.showMessageBox(box).then(() => process.exit(0), () => process.exit(9))`
+  const told = await endOfProgram(tell)
+  assert.match(told.printed, /246810/)
+  assert.equal(told.exitCode, 0)
+  assert.equal((await endOfProgram(tell, 'ignore')).exitCode, 9)
+})
+
 test('the program ends only after its work with Excel', async () => {
   const { printed } = await endOfProgram(`
     const saving = () => new Promise((saved) => setTimeout(saved, 300)).then(() => console.log('saved'))
