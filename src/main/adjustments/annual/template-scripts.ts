@@ -101,7 +101,7 @@ ${inExcel(`
   [IO.File]::SetAttributes(${output}, [IO.FileAttributes]::Normal)
   $data = ${readJson(dataPath)}
   $rows = @($data | Where-Object { $null -ne $_ })
-  ${openWorkbook(outputPath)}
+  ${openWorkbook(outputPath, '请在装有 Excel 的电脑上生成申报文件')}
   $sheet = ${sheetName ? sheetNamed(sheetName) : '$null'}
   if ($null -eq $sheet) { $sheet = $workbook.Worksheets.Item(1) }
 

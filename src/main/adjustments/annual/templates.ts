@@ -140,6 +140,10 @@ async function writeDeclaration<Row>(
       await withScriptDataFile('template-fill', rows, (dataPath) =>
         runPowerShellScriptFile(buildScript({ templatePath, outputPath, dataPath }), failureLabel),
       )
+      if (!existsSync(outputPath))
+        throw new Error(
+          `${failureLabel}：Excel 没有写出文件。请确认杀毒软件没有拦截 Excel 和 PowerShell，然后重试`,
+        )
     })
     lastExcelFill = filled.catch(() => {})
     return filled

@@ -9,6 +9,7 @@ import { salarySheets } from '../../../../tests/support/source-files.ts'
 import { type Cell, workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { dataRootPath, tempPeriodPath } from '../../app/instance/index.ts'
 import { parseSalaryWorkbook } from './salary-workbook.ts'
+import { withTaxWritten } from './tax-cells.ts'
 import { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'
 import { listMonthlyPayrollSourceVersions, registerMonthlyPayrollSources } from './versions.ts'
 
@@ -102,11 +103,12 @@ test('a workbook that cannot be written stays as it is', async () => {
 
 test('Excel gets the tax of 2,000 people in a data file that does not stay', async () => {
   let exitCode = 0
+  let written: Buffer | undefined
   const calls: { args: readonly string[]; data: unknown }[] = []
   await using business = await openBusiness({
     async startPowerShell(args) {
       const [dataFile] = readdirSync(dataRootPath('临时脚本'))
-      if (!exitCode) writeFileSync(writeBack.workbookPath, writeBack.bytes)
+      if (written) writeFileSync(writeBack.workbookPath, written)
       calls.push({
         args,
         data: JSON.parse(readFileSync(dataRootPath('临时脚本', dataFile), 'utf8')),
@@ -116,8 +118,12 @@ test('Excel gets the tax of 2,000 people in a data file that does not stay', asy
   })
   const writeBack = await prepare(business.root, salarySheets(inventSchool()))
   for (const { idCard } of inventSchool(2000).people) writeBack.taxes[idCard] = 12.34
-  utimesSync(writeBack.workbookPath, 1000, 1000)
+  await assert.rejects(writeTaxBackIntoSalaryWorkbook(writeBack), {
+    message: /^Excel 回写工资表个税失败：.*没有全部写入/,
+  })
 
+  written = await withTaxWritten(writeBack.bytes, writeBack.taxes)
+  utimesSync(writeBack.workbookPath, 1000, 1000)
   const backup = String(await writeTaxBackIntoSalaryWorkbook(writeBack))
   const [{ args, data }] = calls
   assert.equal(
@@ -126,7 +132,7 @@ test('Excel gets the tax of 2,000 people in a data file that does not stay', asy
   )
   assert.ok(args.join(' ').length < 32_000)
   const script = Buffer.from(String(args.at(-1)), 'base64').toString('utf16le')
-  assert.match(script, /AutomationSecurity = 3\s+\$workbook = /)
+  assert.match(script, /AutomationSecurity = 3[\s}]+\$workbook = /)
   assert.match(script, /^\$ProgressPreference = 'SilentlyContinue'.*表‘‘终’’\.xlsx', 3, \$false\)/s)
   assert.deepEqual(data, writeBack.taxes)
   assert.deepEqual(readFileSync(backup), writeBack.bytes)

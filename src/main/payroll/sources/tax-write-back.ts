@@ -13,7 +13,7 @@ import { shell } from '../../app/environment.ts'
 import { replaceFile, setModifiedTime, uniqueFilePathInDir } from '../../app/files.ts'
 import { tempPeriodPath } from '../../app/instance/index.ts'
 import { runPowerShellEncodedCommand, withScriptDataFile } from '../../excel/index.ts'
-import { withTaxWritten } from './tax-cells.ts'
+import { holdsTaxes, withTaxWritten } from './tax-cells.ts'
 import { buildTaxWriteBackScript } from './tax-script.ts'
 import { releaseArchiveCopy } from './versions.ts'
 
@@ -47,11 +47,16 @@ async function writeWithExcel(writeBack: TaxWriteBack) {
   const writtenAt = timeOnceWritten(writeBack.workbookPath)
   const backupPath = await backUp(writeBack)
   const workbookPath = path.resolve(writeBack.workbookPath)
-  await withScriptDataFile('tax-write-back', writeBack.taxes, (dataPath) =>
-    runPowerShellEncodedCommand(buildTaxWriteBackScript({ workbookPath, dataPath }), FAILURE_LABEL),
-  )
-  // Excel has ended by now; before that its last save would set the time again.
-  setModifiedTime(workbookPath, writtenAt)
+  await withScriptDataFile('tax-write-back', writeBack.taxes, async (dataPath) => {
+    const script = buildTaxWriteBackScript({ workbookPath, dataPath })
+    await runPowerShellEncodedCommand(script, FAILURE_LABEL)
+    // Excel has ended by now; before that its last save would set the time again.
+    setModifiedTime(workbookPath, writtenAt)
+  })
+  if (!(await holdsTaxes(await readFile(workbookPath), writeBack.taxes)))
+    throw new Error(
+      `${FAILURE_LABEL}：Excel 已结束，但工资表里的个税没有全部写入。请确认杀毒软件没有拦截 Excel 和 PowerShell，然后重试`,
+    )
   return backupPath
 }
 
