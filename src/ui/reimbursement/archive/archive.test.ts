@@ -224,6 +224,8 @@ test('a wipe empties the panels that are kept, and the recycle bin brings the ba
   await page.locator('.el-message-box input:visible').fill('确认清空')
   await press('执行')
   await see('暂无已报销批次')
+  // The settings still lie over the tabs.
+  await page.getByText('银行账号', { exact: true }).first().dispatchEvent('click')
   await page.getByText('还没有银行账号').waitFor({ state: 'attached' })
   assert.equal((await app.request('unit-settings:lock-state')).locked, false)
 
