@@ -39,7 +39,7 @@ export function describeNewerFields(newer: Fields, labelOf = (field: string) => 
   const fields = Object.entries(newer).map(([field, value]) =>
     isSame(value, '') ? `“${labelOf(field)}”已被清空` : `“${labelOf(field)}”已改为“${value}”`,
   )
-  return `没有保存：表单打开后，${fields.join('，')}。请核对；再点一次“保存”，就以您填的为准`
+  return `表单打开后，${fields.join('，')}，所以没有保存。请核对；再点一次“保存”，就以您填的为准`
 }
 
 /** An empty field and a missing one are the same. */

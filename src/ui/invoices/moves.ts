@@ -11,8 +11,11 @@ export function lineOfInvoice({ id }: StoredRow): string {
   return `发票 ${id}`
 }
 
-/** `lines` has the keys of all lines, from the top of the page. */
-export function trackMoves(lines: () => readonly string[]) {
+/**
+ * `lines` has the keys of all lines, from the top of the page. Nobody aims at what another `search`
+ * brings before it is there.
+ */
+export function trackMoves(lines: () => readonly string[], search = () => '') {
   const deleted = new Set<string>()
   let movedAt = Number.NEGATIVE_INFINITY
 
@@ -20,7 +23,8 @@ export function trackMoves(lines: () => readonly string[]) {
     movedAt = performance.now()
   }
 
-  watch(lines, (now, before) => {
+  watch([lines, search] as const, ([now, search], [before, lastSearch]) => {
+    if (search !== lastSearch) return
     const present = new Set(now)
     // That the others close up is what the user expects of a deletion.
     const left = before.filter((line) => present.has(line) || !deleted.has(line))

@@ -29,10 +29,11 @@ function createInvoicePage() {
   const batch = useBatchReimbursement(register)
   const files = () => pending.pendingFiles.map(({ path }) => path)
   const fileMoves = trackMoves(files)
-  const moves = trackMoves(() => [
+  const lines = () => [
     ...files(),
     ...captures.entries.map(({ id }) => `扫码 ${id}`),
     ...(register.rows ?? []).map(lineOfInvoice),
-  ])
+  ]
+  const moves = trackMoves(lines, () => register.shownKeyword)
   return { register, pending, captures, form, batch, fileMoves, moves }
 }

@@ -18,6 +18,8 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
   const rows = shallowRef<StoredRow[]>()
   const loadFailure = ref('')
   const keyword = ref('')
+  /** Of the search that brought the rows. */
+  const shownKeyword = ref('')
   const banks = shallowRef<BankMap>(new Map())
   const unitName = ref('')
   const subjects = shallowRef<AccountSubject[]>([])
@@ -44,12 +46,14 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
 
   async function search({ keepsTicks = false } = {}): Promise<boolean> {
     const isLatest = searches.begin()
-    const query = { status: INVOICE_OPEN, ...(keyword.value && { keyword: keyword.value }) }
+    const searched = keyword.value
+    const query = { status: INVOICE_OPEN, ...(searched && { keyword: searched }) }
     const answer = await answerOf(callInBackground(api.crud.search, 'invoice', query))
     if (!isLatest()) return answer.success
     loadFailure.value = answer.success ? '' : reasonOf(answer.error)
     if (!answer.success) return false
     rows.value = answer.data
+    shownKeyword.value = searched
     if (!keepsTicks) selected.value = []
     return true
   }
@@ -95,6 +99,7 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
     rows,
     loadFailure,
     keyword,
+    shownKeyword,
     banks,
     unitName,
     subjects,

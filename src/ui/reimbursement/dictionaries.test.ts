@@ -64,7 +64,7 @@ test('a correction leaves alone what changed meanwhile, unless it was told of it
     SET payee_bank = 'ABC 城东支行', payee_account = '3333'
     WHERE payee_name = '李思'`)
   await save({ 开户行: 'ABC 城西支行' })
-  await see(/没有保存：.*“开户行”已改为“ABC 城东支行”/)
+  await see(/“开户行”已改为“ABC 城东支行”，所以没有保存/)
   assert.deepEqual(await accountOfLi(), [{ payee_bank: 'ABC 城东支行', payee_account: '3333' }])
   await press('保存')
   await see('ABC 城西支行')

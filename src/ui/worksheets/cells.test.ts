@@ -30,6 +30,7 @@ const typed: [text: string, number: number | null | undefined][] = [
   ['1.2.3', undefined],
   ['1.000,50', undefined],
   ['100,50', undefined],
+  ['100,5000', undefined],
   ['1，234，567', 1234567],
 ]
 for (const [text, number] of typed)

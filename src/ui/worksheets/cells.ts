@@ -31,7 +31,7 @@ export function readNumber(text: string): number | null | undefined {
   // Where Chinese is typed, the key of the decimal point gives “。”.
   const plain = withoutBlanks(text.normalize('NFKC')).replace('。', '.')
   if (!plain) return null
-  const isNumber = /^[-+]?(\d+(,\d{3})*\.?\d*|\.\d+)$/.test(plain)
+  const isNumber = /^[-+]?(\d+(,\d{3})*(\.\d*)?|\.\d+)$/.test(plain)
   return isNumber ? roundMoney(Number(plain.replaceAll(',', ''))) : undefined
 }
 
