@@ -10,8 +10,8 @@ import {
   importFailedFolder,
   watchForDroppedFiles,
 } from '../app/instance/index.ts'
+import { outsideAnyRequest } from '../app/requests/index.ts'
 import { mainWindow } from '../app/window/index.ts'
-import { outsideAnyRequest } from './background.ts'
 import { routeWatchedWorkbook } from './register/route.ts'
 
 let watching: Promise<void> | undefined

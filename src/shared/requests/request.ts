@@ -7,8 +7,8 @@ export interface IpcPolicy {
   readonly permission?: Permission
   readonly audit?: boolean
   /**
-   * May last long: it runs beside a month close and holds none up. What it needs of the business
-   * data it reads through `readInOperation`.
+   * May last long: it runs beside a month close and holds none up. What it reads and writes of the
+   * business data goes through `runBriefly`.
    */
   readonly isOutsideOperations?: boolean
   /** An embedded view's pictures, input and scripts are no business of the log, nor are their failures. */

@@ -34,6 +34,7 @@ export const travelMobileRequests = {
     sensitiveLevel: 'internal',
   }),
   testTravelIntegration: request<() => { ok: true; count: number }>('travel-reimb:test', {
+    isOutsideOperations: true,
     module: 'reimbursement',
     action: 'travel-reimb.test',
     permission: 'reimbursement.view',
@@ -43,6 +44,7 @@ export const travelMobileRequests = {
   listTravelApplications: request<(filter?: TravelListFilter) => TravelListResult>(
     'travel-reimb:list',
     {
+      isOutsideOperations: true,
       module: 'reimbursement',
       action: 'travel-reimb.list',
       permission: 'reimbursement.view',
@@ -121,6 +123,7 @@ export const travelMobileGroups = {
       },
     ),
     pull: request<() => DataEnvelope<CapturePullSummary>>('reimbursement:mobileSync:pull', {
+      isOutsideOperations: true,
       module: 'reimbursement',
       permission: 'reimbursement.edit',
       audit: true,
@@ -136,6 +139,7 @@ export const travelMobileGroups = {
       },
     ),
     listAccounts: request<() => AccountList>('reimbursement:mobileSync:listAccounts', {
+      isOutsideOperations: true,
       module: 'reimbursement',
       permission: 'reimbursement.view',
       sensitiveLevel: 'internal',

@@ -1,9 +1,10 @@
+export { outsideAnyRequest, runWhenFree } from './background.ts'
 export { assertBaselineComplete, isFirstSyncBaselineIncomplete } from './baseline.ts'
 export { answerRequest, handle } from './frame.ts'
 export {
   isAnsweringRequests,
   OperationBusyError,
-  readInOperation,
+  runBriefly,
   runExclusiveOperation,
   runInOperationScope,
 } from './operations.ts'

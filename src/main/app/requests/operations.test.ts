@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import {
   isAnsweringRequests,
   OperationBusyError,
-  readInOperation,
+  runBriefly,
   runExclusiveOperation,
   runInOperationScope,
 } from './operations.ts'
@@ -46,7 +46,7 @@ test('an exclusive operation does not start while other work runs', async () => 
 
 test('an exclusive operation waits until a request has read what it goes on with alone', async () => {
   const reading = Promise.withResolvers<string>()
-  const read = readInOperation(() => reading.promise)
+  const read = runBriefly(() => reading.promise)
   const month = runExclusiveOperation('工资月结', () => 'closed')
   reading.resolve('salaries')
   assert.deepEqual([await read, await month], ['salaries', 'closed'])

@@ -12,8 +12,8 @@ interface OperationScope {
 
 const flow = new AsyncLocalStorage<OperationScope>()
 const activeScopes = new Set<OperationScope>()
-/** Of requests that are no operations themselves. */
-const reads = new Set<Promise<unknown>>()
+/** These end by themselves, so exclusive operations wait for them. */
+const briefOperations = new Set<Promise<unknown>>()
 let exclusive: { owner: OperationScope; label: string } | undefined
 
 /** Refuses while an exclusive operation of another flow runs. */
@@ -36,16 +36,16 @@ export async function runInOperationScope<Result>(
 }
 
 /**
- * For a request that lasts long and only begins with business data: what `read` answers belongs to
- * no operation any more. It ends soon, so exclusive operations wait for it.
+ * For whatever lasts long and needs the business data only for a moment: just `work` belongs to an
+ * operation. It must start no exclusive one, which would wait for it.
  */
-export async function readInOperation<Result>(read: () => Promise<Result>): Promise<Result> {
-  const reading = runInOperationScope(read)
-  reads.add(reading)
+export async function runBriefly<Result>(work: () => Promise<Result>): Promise<Result> {
+  const operation = runInOperationScope(work)
+  briefOperations.add(operation)
   try {
-    return await reading
+    return await operation
   } finally {
-    reads.delete(reading)
+    briefOperations.delete(operation)
   }
 }
 
@@ -60,7 +60,7 @@ export function runExclusiveOperation<Result>(
   work: () => Result | Promise<Result>,
 ): Promise<Result> {
   return runInOperationScope(async () => {
-    while (reads.size) await Promise.allSettled(reads)
+    while (briefOperations.size) await Promise.allSettled(briefOperations)
     if (activeScopes.size !== 1)
       throw new OperationBusyError('其他业务操作尚未结束，请等待完成后重试')
     if (exclusive) return work()

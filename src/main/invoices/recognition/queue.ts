@@ -6,8 +6,8 @@ import type {
   InvoiceQueueProgress,
 } from '../../../shared/invoices/intake.ts'
 import { messageOf } from '../../../shared/text.ts'
+import { outsideAnyRequest } from '../../app/requests/index.ts'
 import { mainWindow } from '../../app/window/index.ts'
-import { outsideAnyRequest } from '../background.ts'
 import { recognizeInvoiceFile } from './pipeline.ts'
 
 const PROGRESS_THROTTLE_MS = 200

@@ -2,7 +2,7 @@ import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { resolveReportPrintProfile } from '../../../shared/print/settings.ts'
 import { requests } from '../../../shared/requests/index.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
-import { handle, readInOperation } from '../../app/requests/index.ts'
+import { handle, runBriefly } from '../../app/requests/index.ts'
 import { readPrintSettings } from '../../print/index.ts'
 import { exportSalaryPrintPdf, getSalaryPrintPreviewHtml, printSalaryHtml } from './jobs.ts'
 import { prewarmSalaryPrintSummary } from './page-count-cache.ts'
@@ -14,7 +14,7 @@ export function registerSalaryPrintIpc() {
   handle(requests.exportSalaryWorkbookPdf, (job) => exportSalaryPrintPdf(job ?? {}))
   handle(requests.getSalaryWorkbookPrintPageSummary, async (job) => {
     const request = job ?? {}
-    return countPagesOfSheets(await readInOperation(() => readCountedSheets(request)), request)
+    return countPagesOfSheets(await runBriefly(() => readCountedSheets(request)), request)
   })
   handle(requests.prewarmMonthlyPayrollPrintSummary, async (sources) => {
     const { salaryWorkbookPath, taxWorkbookPath } = sources ?? {}

@@ -6,7 +6,7 @@ import { firstLayoutOf } from '../../../shared/print/layout.ts'
 import { now } from '../../app/clock.ts'
 import { replaceFile } from '../../app/files.ts'
 import { dataOutputFilePath } from '../../app/instance/index.ts'
-import { readInOperation } from '../../app/requests/index.ts'
+import { runBriefly } from '../../app/requests/index.ts'
 import { printDocument, withPrintWindow } from '../../print/index.ts'
 import { buildSalaryPrintDocument } from './documents.ts'
 import { assertPaperMatchesRun } from './run-amounts.ts'
@@ -17,7 +17,7 @@ export async function printSalaryHtml(request: PrintJobRequest) {
 
 export async function getSalaryPrintPreviewHtml(request: PrintJobRequest): Promise<string> {
   const onScreen = { ...request, screenPagination: true }
-  const html = await readInOperation(() => buildSalaryPrintDocument(onScreen))
+  const html = await runBriefly(() => buildSalaryPrintDocument(onScreen))
   if (!firstLayoutOf(html)) return html
   return withPrintWindow(html, 'salary-preview', (_page, pagination) => pagination?.html ?? html)
 }

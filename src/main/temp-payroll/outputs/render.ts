@@ -13,7 +13,7 @@ import {
   withTitleEnding,
 } from '../../../shared/temp-payroll/report-sheet.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
-import { readInOperation, runExclusiveOperation } from '../../app/requests/index.ts'
+import { runBriefly, runExclusiveOperation } from '../../app/requests/index.ts'
 import { assertPrintFontInstalled, withPrintWindow } from '../../print/index.ts'
 import { buildWorkbook } from '../../workbooks/index.ts'
 import { versionLabel } from './html.ts'
@@ -37,7 +37,7 @@ const FILE_WORDS: Record<TemporaryDocument, string> = {
 export async function previewTemporaryPayrollReport(
   given: Request,
 ): Promise<TemporaryReportPreview> {
-  const loaded = await readInOperation(() => load(given))
+  const loaded = await runBriefly(() => load(given))
   const { request, report, existingOutputId } = loaded
   const html = request.layout
     ? await withTemporaryPayrollPrintWindow(loaded, (_, pages) => pages?.html)

@@ -19,6 +19,7 @@ import type {
 } from '../../../shared/travel-mobile/captures.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
+import { runWhenFree } from '../../app/requests/index.ts'
 import { discardCopy } from '../../invoices/index.ts'
 import { isNamesake, listAccountsOf, rememberAccount, repos } from '../../reimbursement/index.ts'
 import { configOfCapture, downloadCaptureAttachments } from './attachments.ts'
@@ -52,7 +53,8 @@ export async function importPendingCaptures(): Promise<PendingImportSummary> {
   for (const { id, invoice_no, seller_name } of listImportableCaptures(await getDatabase())) {
     if (hasTimedOut) break
     try {
-      const result = await inTurn(() => importMobileCapture({ captureId: id }, noteTimeout))
+      const importNext = () => importMobileCapture({ captureId: id }, noteTimeout)
+      const result = await inTurn(() => runWhenFree('登记扫码发票', importNext))
       if (result) summary.imported++
       if (result?.reused) summary.reused++
       if (result?.ackError) summary.ackWarnings++

@@ -9,6 +9,7 @@ import type {
 } from '../../../shared/travel-mobile/captures.ts'
 import { transact } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
+import { runWhenFree } from '../../app/requests/index.ts'
 import { askCloud, listOf } from './cloud.ts'
 import { captureCloudConfig, DEMO_TENANT_ID, type MobileSyncConfig } from './config.ts'
 import { importPendingCaptures } from './import.ts'
@@ -39,9 +40,11 @@ export async function recoverMobileCaptures(): Promise<CaptureRecoverySummary> {
 }
 
 async function storeAndImport(captures: MobileInvoiceCapture[]) {
-  await transact((db) => {
-    for (const capture of captures) upsertMobileCapture(db, capture)
-  })
+  const store = () =>
+    transact((db) => {
+      for (const capture of captures) upsertMobileCapture(db, capture)
+    })
+  await runWhenFree('接收扫码发票', store)
   const { imported, reused, ackWarnings, failed } = await importPendingCaptures()
   // The page shows only their number.
   for (const { captureId, error } of failed)

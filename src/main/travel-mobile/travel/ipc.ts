@@ -1,6 +1,6 @@
 import { requests } from '../../../shared/requests/index.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
-import { handle } from '../../app/requests/index.ts'
+import { handle, runWhenFree } from '../../app/requests/index.ts'
 import { useJourneyCheck } from '../../reimbursement/index.ts'
 import { confirmTravelReimbursementBatch, prepareTravelReimbursementBatch } from './batch.ts'
 import { describeJourneyChange } from './batch-check.ts'
@@ -18,8 +18,12 @@ export function registerTravelReimbursementIpc() {
   handle(requests.getTravelIntegrationStatus, () => ({ centerUrl: travelServiceBaseUrl() }))
   handle(requests.testTravelIntegration, testTravelApplicationsFetch)
   handle(requests.listTravelApplications, async (filter) => {
-    const list = await loadTravelApplicationsWithFallback(filter ?? {}, fetchTravelApplications)
-    return markReimbursedTravelApplications(await getDatabase(), list)
+    const answer = fetchTravelApplications()
+    await Promise.allSettled([answer])
+    return runWhenFree('接收差旅登记', async () => {
+      const list = await loadTravelApplicationsWithFallback(filter ?? {}, () => answer)
+      return markReimbursedTravelApplications(await getDatabase(), list)
+    })
   })
   handle(requests.saveTravelEdit, (id, edit) =>
     transact((db) => saveTravelApplicationEdit(db, Number(id), edit)),

@@ -10,7 +10,7 @@ import type {
 import { refuseInDevIsolation } from '../../app/development/index.ts'
 import { readTravelServiceAccess } from './service-settings.ts'
 
-/** An open request holds up the month close and the sync. */
+/** The page waits as long before it shows what this PC has. */
 const TIME_LIMIT_SECONDS = 15
 
 interface TravelServiceReply {

@@ -22,7 +22,10 @@ describe('travel', { concurrency: true }, () => {
     await core.login()
     await askTravel(core, 'list')
     service.trouble = 'silent'
-    const { source, offlineReason, applications } = await askTravel(core, 'list')
+    const list = askTravel(core, 'list')
+    // What must run alone does not wait for the service.
+    assert.deepEqual(await core.request('sync:list-conflicts'), [])
+    const { source, offlineReason, applications } = await list
     assert.deepEqual([source, applications.length], ['cache', 1])
     assert.equal(offlineReason, `连不上差旅登记服务（${service.url}）：等待 15 秒仍没有应答`)
   })

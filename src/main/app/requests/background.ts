@@ -1,10 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { setTimeout as wait } from 'node:timers/promises'
-import {
-  OperationBusyError,
-  runInOperationScope,
-  trackRunningOperation,
-} from '../app/requests/index.ts'
+import { OperationBusyError, runBriefly } from './operations.ts'
+import { trackRunningOperation } from './running.ts'
 
 const RETRY_MS = 500
 
@@ -15,7 +12,7 @@ export const outsideAnyRequest = AsyncLocalStorage.snapshot()
 export async function runWhenFree<Result>(label: string, work: () => Promise<Result>) {
   while (true)
     try {
-      return await runInOperationScope(() => trackRunningOperation(label, work))
+      return await runBriefly(() => trackRunningOperation(label, work))
     } catch (error) {
       if (!(error instanceof OperationBusyError)) throw error
       await wait(RETRY_MS)
