@@ -57,12 +57,20 @@ const IDLE: [header: string, cell: (net: number) => Cell][] = [
   ['请假天数', () => 1.5],
   ['应发工资', (net) => net + 100],
   ['税前工资', (net) => net + 10],
+  ['日工资', () => 120],
   ['签名', () => null],
 ]
 const NET_PAY = ['', '', '实发工资', '实发合计', '实发金额', '实发数', '本月实发', '实 发（元）']
 const AFTER_INSURANCE = ['本月实发数', '扣五险后个税前金额']
-const TOTALS = ['合计', '合 计', '合计：', '总计', '共计', '本页小计', '合计（2人）']
-const FOOTERS = ['制表人：李四', '审核：', '以下空白', '2025年2月8日', '注：课时费按实际节数计算。']
+const TOTALS = ['合计', '合 计', '合计：', '总计', '共计', '本页小计', '合计（2人）', '汇总']
+const FOOTERS = [
+  '制表人：李四',
+  '审核：',
+  '校长签字',
+  '以下空白',
+  '2025年2月8日',
+  '注：课时费按实际节数计算。',
+]
 
 export function inventHandMadeSheet(seed: number): HandMadeSheet {
   const dice = new Dice(seed)

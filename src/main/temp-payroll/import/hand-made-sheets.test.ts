@@ -119,6 +119,14 @@ test('an amount that no column takes is named, whatever the sheet calls its net 
       /^“餐费”没有读入：韩一 60.00\n/,
     ],
     [
+      'a sum of what was read',
+      [
+        [...HEADER, '公积金个人', '五险一金', '日工资'],
+        [...HAN, 150, 390, 100],
+      ],
+      /^$/,
+    ],
+    [
       'a cent of rounding',
       [
         [...HEADER, '实发数'],
@@ -162,7 +170,10 @@ test('a total is nobody, and somebody is no total', async () => {
       [null, '本页小计', null, 3000, 0],
       ['合计：', null, null, 3000, 0],
       [null, '合计（2人）', null, 3000, 0],
+      [null, '合计', 2, 3000, 0],
+      [null, '合', '计', 3000, 0],
       [null, '制表人：李四', null, null, null],
+      [null, '校长', '王五', '会计', null],
     ],
   })
   assert.deepEqual([added(rest), rest.grossPay, rest.blockers], ['总计保洁：赵四', 3000, []])
@@ -193,6 +204,8 @@ test('of a sheet for each month that of the target month is read', async () => {
   const undecided = await preview(months, [], '2024-08')
   assert.deepEqual(added(undecided), '韩一唐二')
   assert.match(undecided.said, /^本次只读取工作表“10月”，没有读取同样有工资的“十一月”/)
+  const years = await preview({ '2024年9月': october, '2025年9月': november }, [], '2025-09')
+  assert.deepEqual([added(years), years.said], ['韩一冯三', ''])
   const named = await preview({ '11月': november, 临时人员工资: october }, [], '2024-10')
   assert.equal(named.said, '')
 })

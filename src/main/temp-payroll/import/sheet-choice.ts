@@ -32,12 +32,19 @@ function isOfMonth({ sheet, lines, heading, headerMonth }: TemporaryPayrollSheet
   const people = lines.filter(({ kind }) => kind === 'person')
   const own = people.map((line) => line.statedMonth).find(Boolean) || headerMonth
   if (own) return own === period
+  const target = periodOfKey(period)
   const month = heading.titleMonth || monthOfName(sheet.name)
-  return month === periodOfKey(period).month
+  const named = fullMonthOfName(sheet.name)
+  return month === target.month && (!named || periodOfKey(named).year === target.year)
+}
+
+/** 2025年1月 or 25年1月; the empty text where the name has no year. */
+function fullMonthOfName(name: string): string {
+  return parseYearMonth(name) || parseYearMonth(`20${name.trim()}`)
 }
 
 function monthOfName(name: string): number {
-  const full = parseYearMonth(name)
+  const full = fullMonthOfName(name)
   if (full) return periodOfKey(full).month
   const month = name.match(/(\d{1,2}|[一二三四五六七八九十]{1,2})\s*月/)?.[1] ?? name.trim()
   return Number(month) || MONTH_WORDS.indexOf(month) + 1

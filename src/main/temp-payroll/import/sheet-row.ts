@@ -23,6 +23,7 @@ import { parseYearMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { amountCell, cellNumber, findFailedCell, type Grid } from '../../payroll/sources/index.ts'
 import { hasLostDigits, type WorkbookSheet } from '../../workbooks/index.ts'
+import { addsUpWhatWasRead } from './column-names.ts'
 import type { SheetLayout } from './layout.ts'
 
 export interface NamedAmount {
@@ -45,11 +46,13 @@ export type TemporarySheetRow = TemporaryRowContent &
 
 type LineKind = 'person' | 'total' | 'nameless' | 'nobody'
 
-/** 本页小计, 合计（2人）, 共2人 */
-const TOTAL = /[合小总共累]计|^总[额数]|^共\d+人/
+/** 本页小计, 合计（2人）, 总金额, 共两人 */
+const TOTAL = /[合小总共累]计|汇总|^总([额数金]|$)|^(总?人数|共?[\d一二两三四五六七八九十]+人)/
 /** Below the table, without pay: 制表人：李四, 2025年1月5日 */
 const FOOTER =
-  /[:：，。；\d]|^(制表|制单|填表|编制|审核|复核|审批|经办|负责人|以下空白|说明|备注|注$)/
+  /[:：，。；\d]|签[字章名]|盖章|大写|^(制表|制单|填表|编制|审核|复核|审批|经办|负责人|单位|校长|主管|领导|会计|出纳|财务|以[上下]|说明|备注|注$)/
+/** Shorter, it is the count of people that some totals have in that column. */
+const IDENTITY_NUMBER = /^(?=.*\d)[\dA-Z()-]{5,}$/
 /** A number of this size belongs to a phone or an account. */
 const NO_MONTHS_PAY = 1_000_000
 const YES = ['是', 'y', 'yes', 'true', '1', '√', '✓', '参加']
@@ -85,7 +88,9 @@ export class SheetLine {
     const { columns, amounts } = this.#layout
     const pay = [columns.preTaxNetPay, ...amounts.map(({ column }) => column)]
     const firstAmount = Math.min(...pay.filter((column) => column >= 0))
-    const texts = [this.name, this.#text(columns.sequence)]
+    const [sequence, idCard] = [columns.sequence, columns.idCard].map((at) => this.#text(at))
+    // 合 and 计 may stand in two cells.
+    const texts = [this.name, sequence, this.name + idCard, sequence + this.name]
     if (!this.name) texts.push(...this.#cells.slice(0, firstAmount).map(toTrimmedText))
     return texts.map(withoutBlanks).find((text) => TOTAL.test(text)) ?? ''
   }
@@ -122,7 +127,7 @@ export class SheetLine {
       ...this.#declaredTotals(),
       statedNetPay: this.figure(this.#layout.statedNetPay?.column ?? -1),
       isPaidAsStated: !this.#layout.compactNetBasis && person.preTaxNetPay !== null,
-      unread: this.#unread(),
+      unread: this.#unread().filter((unread) => !addsUpWhatWasRead(unread, person)),
       isAccountCut: !hasAccountHeader && this.#hasLostDigits(columns.bankAccount),
     }
   }
@@ -152,7 +157,7 @@ export class SheetLine {
   #findKind(): LineKind {
     const { name } = this
     // Somebody with a number is a person, whatever the name.
-    if (!/^[\dA-Z()-]*\d[\dA-Z()-]*$/.test(this.#idCard())) {
+    if (!IDENTITY_NUMBER.test(this.#idCard())) {
       if (this.totalLabel) return 'total'
       if (FOOTER.test(name) && !this.#hasAmounts() && !this.#hasFurtherPay()) return 'nobody'
     }
@@ -263,7 +268,8 @@ export class SheetLine {
   #hasAmounts(): boolean {
     const { columns, amounts } = this.#layout
     return (
-      this.#number(columns.preTaxNetPay) !== null ||
+      this.figure(columns.preTaxNetPay) !== null ||
+      Boolean(findFailedCell(this.#sheet, this.row, columns.preTaxNetPay)) ||
       amounts.some(({ column }) => roundCents(this.#number(column) ?? 0))
     )
   }

@@ -14,7 +14,7 @@ export interface TotalsDifference {
 
 /** 合计, 本页小计 or 共2人, but neither 保洁小计 nor 累计 */
 const TOTAL_OF_ALL =
-  /^(本页|本月|当月|本表|本校|全校|全部|全体|人员|工资|\d+年|\d+月)*([合小总共]计|总[额数]|共\d+人)/
+  /^(本页|本月|当月|本表|本校|全校|全部|全体|人员|工资|\d+年|\d+月)*([合小总共]计|汇总|总[额数金]|共.{1,3}人)/
 /** Sums are often rounded otherwise than their parts. */
 const ROUNDING = 1
 
