@@ -49,11 +49,11 @@ test('the rights of all requests add up', () => {
   const { sensitive, internal, restricted } = Object.groupBy(policies, (row) => row.sensitiveLevel)
   assert.deepEqual(
     [payroll, reimbursement, core, automation].map((rows) => rows?.length),
-    [114, 59, 55, 13],
+    [115, 60, 55, 13],
   )
   assert.deepEqual(
     [sensitive, internal, restricted].map((rows) => rows?.length),
-    [121, 75, 45],
+    [123, 75, 45],
   )
-  assert.equal(policies.filter((row) => row.audit).length, 152)
+  assert.equal(policies.filter((row) => row.audit).length, 153)
 })
