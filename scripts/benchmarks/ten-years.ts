@@ -42,7 +42,7 @@ const MODULES = {
 
 await using app = await startTestApp({ now: SAMPLE_DAY })
 const backupFolder = await storeTenYears()
-const bareMs = await measureStart()
+const launchMs = await measureStart()
 await measureModules()
 await measureLongOperations()
 
@@ -68,28 +68,33 @@ async function storeTenYears() {
 async function measureStart() {
   const emptyDrive = join(app.root, 'empty')
   mkdirSync(emptyDrive)
-  const rounds: { bare: number; empty: number; full: number }[] = []
+  const profileFolder = join(app.root, 'bare-browser')
+  const rounds: { launch: number; bare: number; empty: number; full: number }[] = []
   for (let round = 0; round <= ROUNDS; round++) {
     for (const drive of [app.root, emptyDrive])
       rmSync(backupFolder.replace(app.root, drive), { recursive: true, force: true })
     rounds.push({
-      bare: await timeBareBrowser(),
-      empty: await timeStart(emptyDrive),
-      full: await timeStart(app.root),
+      launch: await timeLaunch(profileFolder),
+      bare: await timeUntilShown('timed-window.ts', profileFolder),
+      empty: await timeUntilShown('timed-start.ts', emptyDrive),
+      full: await timeUntilShown('timed-start.ts', app.root),
     })
   }
   // The first round only warms up.
   rounds.shift()
   console.table(rounds)
-  const ratioTo = (floor: 'bare' | 'empty') => median(rounds.map((ms) => ms.full / ms[floor]))
+  const ratioTo = (floor: 'launch' | 'bare' | 'empty') =>
+    median(rounds.map((ms) => ms.full / ms[floor]))
   report('start to the login page / bare browser', ratioTo('bare'), 2.5)
   report('start to the login page / empty installation', ratioTo('empty'), 1.3)
-  return median(rounds.map(({ bare }) => bare))
+  console.log(
+    `start to the login page / the browser's launch alone: ${ratioTo('launch').toFixed(2)}`,
+  )
+  return median(rounds.map(({ launch }) => launch))
 }
 
 /** The browser alone: neither Node's own start nor the loading of the driver counts. */
-async function timeBareBrowser() {
-  const profileFolder = join(app.root, 'bare-browser')
+async function timeLaunch(profileFolder: string) {
   const look = { title: '', width: 1280, height: 820, isVisible: false }
   const startedAt = performance.now()
   const page = await openBrowserWindow({ ...look, profileFolder })
@@ -99,17 +104,17 @@ async function timeBareBrowser() {
   return Math.round(ms)
 }
 
-async function timeStart(drive: string) {
-  const core = fork(join(import.meta.dirname, '../timed-start.ts'), [drive], {
+async function timeUntilShown(script: string, folder: string) {
+  const child = fork(join(import.meta.dirname, '..', script), [folder], {
     env: { ...CORE_ENVIRONMENT, DISPLAY: '', WAYLAND_DISPLAY: '' },
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   })
-  const ended = once(core, 'exit')
+  const ended = once(child, 'exit')
   const ms = await timeOf(async () => {
-    const [word] = await Promise.race([once(core, 'message'), ended])
-    if (word !== 'shown') throw new Error('The program ended before it showed its login page')
+    const [word] = await Promise.race([once(child, 'message'), ended])
+    if (word !== 'shown') throw new Error(`${script} ended before it showed anything`)
   })
-  core.disconnect()
+  child.disconnect()
   await ended
   return Math.round(ms)
 }
@@ -129,7 +134,7 @@ async function measureModules() {
   }
   for (const [module, rounds] of Map.groupBy(times, ([module]) => module)) {
     const ms = median(rounds.map(([, ms]) => ms))
-    report(`first opening of ${module} / bare browser`, ms / bareMs, 0.5)
+    report(`first opening of ${module} / the browser's launch`, ms / launchMs, 0.5)
   }
 }
 

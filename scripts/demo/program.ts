@@ -55,7 +55,7 @@ async function furnishDrive() {
   writeHousingAccounts(importFolderPath(), school)
   writeFileSync(`${drive}/desktop/工资简表.xlsx`, salaryBriefBytes(school))
   writeFileSync(`${drive}/desktop/人员明细导出.xlsx`, pensionExportBytes(school, 3180))
-  await writeInvoiceFiles(importFolderPath())
+  await writeInvoiceFiles(importFolderPath(), school.unit.unitFullName)
   // The two months from which the performance pay is worked out; the housing subsidy needs December.
   const lastYear = [2, 12].map((month) => ({ year: today.getFullYear() - 1, month }))
   // A payday compares with the month before, which in January is that December.
@@ -71,8 +71,13 @@ async function furnishDrive() {
 
 async function serveTravelRegistrations() {
   const names = school.people.slice(0, 9).map(({ name }) => name)
-  const applications = inventRegistrations(names, payrollPeriodKey(school.period))
-  Object.assign(process.env, (await startTravelService({ applications })).env)
+  const { unitFullName: unitName, unitImportCode: school_code } = school.unit
+  const own = { unit_name: unitName, school_name: unitName, school_code }
+  const applications = inventRegistrations(names, payrollPeriodKey(school.period), own)
+  const service = await startTravelService({ applications })
+  for (const settings of Object.values(service.settingsBySchool))
+    if (settings) settings.unitName = unitName
+  Object.assign(process.env, service.env)
 }
 
 async function servePhoneCaptures() {

@@ -226,9 +226,11 @@ export function registerBytes(lines: Cell[][], header: Cell[] = REGISTER_HEADER)
 }
 
 /** Two that register themselves, and a scan that waits to be typed in. */
-export async function writeInvoiceFiles(folder: string) {
-  const repair = inventInvoice(1, { seller: '澄阜县安居水电维修部', item: '*建筑服务*水电维修' })
-  writeFileSync(path.join(folder, '文具发票.ofd'), await ofdBytes(inventInvoice(), 'digital'))
+export async function writeInvoiceFiles(folder: string, buyer = inventInvoice().buyer) {
+  const stationery = inventInvoice(0, { buyer })
+  const item = '*建筑服务*水电维修'
+  const repair = inventInvoice(1, { buyer, seller: '澄阜县安居水电维修部', item })
+  writeFileSync(path.join(folder, '文具发票.ofd'), await ofdBytes(stationery, 'digital'))
   writeFileSync(path.join(folder, '维修发票.pdf'), pdfBytes(repair))
   writeFileSync(path.join(folder, '扫描的发票.pdf'), pdfOfLines([]))
 }

@@ -56,7 +56,11 @@ export function sampleRegistration(
 }
 
 /** One trip for each of these people, in the given month. */
-export function inventRegistrations(names: readonly string[], month: string) {
+export function inventRegistrations(
+  names: readonly string[],
+  month: string,
+  school: Partial<TravelRegistration> = {},
+) {
   const places = ['长沙市 岳麓区', '株洲市', '湘潭市 雨湖区']
   return names.map((applicant_name, index) => {
     const travel_date = `${month}-${String(index + 1).padStart(2, '0')}`
@@ -65,7 +69,13 @@ export function inventRegistrations(names: readonly string[], month: string) {
       end_place: places[index % 3],
       days: 1 + (index % 3),
     })
-    const head = { applicant_name, traveler_count: 1, remark: '', created_at: travel_date }
+    const head = {
+      ...school,
+      applicant_name,
+      traveler_count: 1,
+      remark: '',
+      created_at: travel_date,
+    }
     return sampleRegistration(index + 1, head, [line])
   })
 }
