@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -40,6 +41,24 @@ test('a box answers the pressed button, and Esc is its way out', async () => {
   assert.equal(await ask({ ...question, defaultButton: 0 }, 'Esc'), 1)
   const withoutWayOut = { ...question, defaultButton: 0, cancelButton: undefined }
   assert.equal(await ask(withoutWayOut, 'Esc', 'Tab', 'Enter'), 1)
+})
+
+test('where Windows must name the buttons, “确定” does the deed and all else is the way out', async () => {
+  const module = JSON.stringify(new URL('./message-box.ts', import.meta.url))
+  const ask = async (box: MessageBox, ...keys: string[]) => {
+    const script = `
+      const { askPlainly } = await import(${module})
+      process.exit(askPlainly(0n, ${JSON.stringify(box)}))`
+    const program = spawn(process.execPath, ['--input-type=module', '-e', script])
+    const [exitCode] = await answerTo(box.title, once(program, 'exit'), ...keys)
+    return exitCode
+  }
+  assert.equal(await ask(question, 'Enter'), 1)
+  assert.equal(await ask(question, 'Tab', 'Enter'), 0)
+  assert.equal(await ask({ ...question, defaultButton: 0 }, 'Esc'), 1)
+  const turned = { ...question, buttons: ['取消', '保留原件并恢复'], cancelButton: 0 }
+  assert.equal(await ask(turned, 'Enter'), 1)
+  assert.equal(await ask({ ...turned, buttons: ['已记下'], cancelButton: undefined }, 'Esc'), 0)
 })
 
 test('a box without buttons stays until its work is done', async () => {

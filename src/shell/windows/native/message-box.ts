@@ -45,19 +45,13 @@ const FIRST_BUTTON = 100
 const ICONS = { warning: 0xffff, error: 0xfffe, info: 0xfffd, question: 0xfffd }
 
 const PLAIN_ICONS = { warning: 0x30, error: 0x10, info: 0x40, question: 0x40 }
-/** The button that closes the box is always the last. */
-const PLAIN_FORMS = [
-  { code: 0, closes: true, names: ['确定'], ids: [1] },
-  { code: 1, closes: true, names: ['确定', '取消'], ids: [1, 2] },
-  { code: 4, closes: false, names: ['是', '否'], ids: [6, 7] },
-  { code: 3, closes: true, names: ['是', '否', '取消'], ids: [6, 7, 2] },
-]
+const [WITH_CANCEL, CANCEL_IS_DEFAULT] = [0x1, 0x100]
+const OK = 1
 
 /** Answers the index of the pressed button. */
 export function showMessageBox(box: MessageBox): number {
   const owner = showOwnerWindow()
-  const showTaskDialog = findTaskDialog()
-  return showTaskDialog ? askInTaskDialog(showTaskDialog, owner, box) : askPlainly(owner, box)
+  return askInTaskDialog(owner, box) ?? askPlainly(owner, box)
 }
 
 /** Older controls lack it, and have to do where the newer ones can't be loaded. */
@@ -71,9 +65,8 @@ function findTaskDialog() {
   }
 }
 
-type TaskDialog = NonNullable<ReturnType<typeof findTaskDialog>>
-
-function askInTaskDialog(show: TaskDialog, owner: bigint, box: MessageBox): number {
+/** Nothing when Windows did not show it. */
+function askInTaskDialog(owner: bigint, box: MessageBox): number | undefined {
   const closing = closingButton(box)
   const ids = box.buttons.map((_, index) => (index === closing ? CLOSES : FIRST_BUTTON + index))
   const buttons = box.buttons.map((text, index) => ({ id: ids[index], text: withoutKeyMark(text) }))
@@ -82,7 +75,7 @@ function askInTaskDialog(show: TaskDialog, owner: bigint, box: MessageBox): numb
   if (isWaiting) buttons.push({ id: FIRST_BUTTON, text: '请稍候' })
 
   const pressed = [0]
-  const result = show(
+  const result = findTaskDialog()?.(
     {
       size: koffi.sizeof('TaskDialog'),
       owner,
@@ -104,26 +97,28 @@ function askInTaskDialog(show: TaskDialog, owner: bigint, box: MessageBox): numb
     null,
     null,
   )
-  if (result < 0) throw new Error(`提示框没有打开（系统错误 0x${(result >>> 0).toString(16)}）`)
-  return ids.indexOf(pressed[0])
+  return result === 0 ? ids.indexOf(pressed[0]) : undefined
 }
 
-/** Windows names the buttons of this box, so its text says what each of them does. */
+/**
+ * Windows names the buttons of this box, so its text says what each of them does: “确定” the deed,
+ * and “取消”, as closing the box, the way out.
+ */
 export function askPlainly(owner: bigint, box: MessageBox): number {
-  const { title, message, detail, buttons, defaultButton = 0 } = box
-  const closing = closingButton(box)
-  const form = PLAIN_FORMS.find(
-    ({ names, closes }) =>
-      names.length === Math.max(buttons.length, 1) && closes === (closing !== undefined),
-  )
-  if (!form) throw new Error(`提示框没有打开：${message}`)
+  const { type, title, message, detail, buttons, defaultButton } = box
+  const wayOut = closingButton(box) ?? -1
+  const deed = buttons.findIndex((_, index) => index !== wayOut)
+  const isQuestion = buttons.length === 2 && wayOut >= 0
+  if (buttons.length > 1 && !isQuestion) throw new Error(`提示框没有打开：${message}`)
 
-  const order = buttons.map((_, index) => index).sort((a, b) => +(a === closing) - +(b === closing))
-  const meanings = order.map((button, place) => `“${form.names[place]}”：${buttons[button]}`)
-  const text = [message, detail, buttons.length > 1 && meanings.join('\n')]
-  const style = form.code | PLAIN_ICONS[box.type] | (order.indexOf(defaultButton) << 8)
-  const pressed = messageBox(owner, text.filter(Boolean).join('\n\n'), title, style)
-  return order[form.ids.indexOf(pressed)]
+  const meaning = isQuestion
+    ? `“确定”：${buttons[deed]}\n“取消”：${buttons[wayOut]}`
+    : !buttons.length && '“确定”只关闭这个提示，程序继续工作。'
+  const text = [message, detail, meaning].filter(Boolean).join('\n\n')
+  const form = isQuestion ? WITH_CANCEL | (defaultButton === wayOut ? CANCEL_IS_DEFAULT : 0) : 0
+  const pressed = messageBox(owner, text, title, form | PLAIN_ICONS[type])
+  if (!pressed) throw new Error(`提示框没有打开：${message}`)
+  return isQuestion && pressed === OK ? deed : wayOut
 }
 
 /** What closing the box answers; a question without a way out has to be answered. */
