@@ -110,10 +110,18 @@ test('two recordings leave each other alone, and neither sees an outside site', 
     assert.ok(kinds.has(kind), kind)
 })
 
-test('pressing the business tab again brings the tools the newer totals', async () => {
+test('pressing the business tab again, or coming back to the portal, brings the tools the newer totals', async () => {
+  const hasTotal = (total: number) =>
+    eventually(() => view.run(`__salaryQuotaMatchLocalSummary.otherActualPayTotal === ${total}`))
   await app.sql(`INSERT INTO 其他工资 (证件号码, 姓名, 实发合计) VALUES ('1', '甲', 123)`)
   await app.page.getByLabel('网页标签').getByRole('button').first().click()
-  await eventually(() => view.run('__salaryQuotaMatchLocalSummary.otherActualPayTotal === 123'))
+  await hasTotal(123)
+
+  const modules = app.page.getByRole('navigation', { name: '模块' })
+  await modules.getByRole('button', { name: '工资业务' }).click()
+  await app.sql(`UPDATE 其他工资 SET 实发合计 = 456`)
+  await modules.getByRole('button', { name: '一体化系统' }).click()
+  await hasTotal(456)
 })
 
 test('the helper’s answer is shown, whatever it logs before it and however it ends', {

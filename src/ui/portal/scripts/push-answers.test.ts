@@ -33,6 +33,10 @@ test('an answer to the saving of payments', () => {
     progress.map((progress_text) => isWorkComplete({ progress_text })),
     [true, false, false],
   )
+  assert.equal(
+    isWorkComplete({ progress_value: '5%', progress_text: '成功 0 条，失败 0 条' }),
+    false,
+  )
   for (const answer of [
     { progress_value: '100%', progress_text: '处理失败：收款账号有误' },
     { progress_text: '导入完成：成功 0 条，失败 1 条' },
@@ -80,6 +84,11 @@ test('the portal’s words put a success or a refusal in doubt', () => {
     ['总数：7，成功数：7，失败数：0', 'refusal'],
     ['4 条成功，0 条失败，没有错误，失败原因：无', 'refusal'],
     ['新增 0 条，更新 12 条', 'refusal'],
+    ['成功个数：4，失败个数：0，失败金额：0.00', 'refusal'],
+    ['4 条数据导入成功，0 条数据导入失败', 'refusal'],
+    ['导入成功，如有错误请删除后重新导入', 'refusal'],
+    ['{"successCount":4,"errorCount":0,"errorList":[]}', 'refusal'],
+    ['登录超时，请重新登录', 'success'],
     ['余额不足', 'success'],
     ['请先完成上月月结，不能导入 2025 年 3 月工资', ''],
     ['处理失败：收款账号有误', 'success'],
@@ -87,6 +96,7 @@ test('the portal’s words put a success or a refusal in doubt', () => {
     ['成功 0 条，失败 4 条', 'success'],
     ['导入 0 人', 'success'],
     ['成功 3 条，失败 1 条', 'success refusal'],
+    ['成功 1 条，未导入 3 条', 'success refusal'],
     ['第 2 行有误，其余已导入', 'success refusal'],
     ['服务调用超时', 'success refusal'],
     ['系统异常：Read timed out', 'success refusal'],

@@ -28,24 +28,34 @@ const COUNTS = {
 const TEXT_FIELDS = ['reason', 'message', 'msg', 'detail', 'data']
 
 const TAKEN = '成功|新增|导入|保存|更新|写入|入库|接收|success'
-const WRONG = '失败|错误|异常|出错|有误|不足|fail(?:ed|ures?)?|errors?|exception'
-/** 失败 0 条, 成功数：3, 导入了 4 人; but not 导入 2025 年 … */
+const WRONG =
+  '[未没]有?(?:成功|导入|保存|入库|接收)|部分(?:导入|保存)?成功|失败|错误|异常|出错|有误|不足|fail(?:ed|ures?)?|errors?|exception'
+/** 失败个数：0, 异常人员 0 人, 成功数：3, 导入了 4 人; but not 导入 2025 年 …, 导入金额 500 … */
 const COUNT_BEHIND = new RegExp(
-  `(${TAKEN}|${WRONG}|总数|共)[数量条笔人行记录码了为共:：（(]*(\\d+)(?![\\d年月批])`,
+  `(?:(${WRONG})[^\\d,，;；。]{0,8}?|(${TAKEN}|总数|共)[数据量条笔人行个张户记录码了为共:：（(]*)(\\d+)(?![\\d年月批])`,
   'gi',
 )
 /** 3 条成功, 1 笔导入失败 */
 const COUNT_BEFORE = new RegExp(
-  `(\\d+)[条笔人行个](?:记录|数据|导入|保存)?(${TAKEN}|${WRONG})`,
+  `(\\d+)[条笔人行个张户](?:记录|数据|导入|保存)*(${WRONG}|${TAKEN})`,
   'gi',
 )
-/** 没有错误, 失败原因：无 */
-const NOTHING_WRONG =
-  /[无没未][有发现出]{0,2}(失败|错误|异常)|(失败|错误|异常)((原因|信息|明细|详情)[:：]?无?|[:：]无)(?=[,，;；。]|$)/g
+/** 没有错误, 如有异常请 …, 是否有误 */
+const NOTHING_FOUND = new RegExp(
+  `([无没未如若]|不存在|是否)[有发现出存在任何]{0,4}(${WRONG})`,
+  'gi',
+)
+/** 失败原因：无, 错误信息：, "errorList":[] */
+const NOTHING_LISTED = new RegExp(
+  `(${WRONG})((原因|信息|明细|详情)[:：]?|[\\p{L}"]{0,8}[:：]?(无|\\[\\]|null|""))(?=[,，;；。}]|$)`,
+  'giu',
+)
 /** 未成功, 没有完成, 无法完成, 未保存成功 … */
 const NEGATED = /([未不没]|无(?!误))\p{Script=Han}{0,4}?(成功|完成|已保存|已接收)/gu
-const WENT_IN = /成功|success|(导入|保存|处理|上传|接收)完成|已(导入|保存|处理|上传|接收)/i
+const WENT_IN = /成功|success|(导入|保存|处理|上传|接收)完成|已经?(导入|保存|处理|上传|接收|入库)/i
 const TIMED_OUT = /超时|[无未]响应|time[ds]?-?out|connectionreset/i
+/** Whoever is turned away at the door has left nothing. */
+const LOGIN_ENDED = /(登录|会话)\p{Script=Han}{0,3}超时/gu
 
 export interface Telling {
   counts: Map<keyof typeof COUNTS, number>
@@ -97,17 +107,18 @@ export function speakAgainst(verdict: 'success' | 'refusal', words: string): boo
     counted.push({ word, number: Number(number) })
     return '，'
   }
-  const rest = withoutBlanks(words)
-    .replace(COUNT_BEHIND, (_all, word, number) => count(word, number))
+  const rest = withoutBlanks(words.replace(/\n|<br *\/?>/g, '，'))
+    .replace(NOTHING_FOUND, '')
+    .replace(NOTHING_LISTED, '')
+    .replace(COUNT_BEHIND, (_all, wrong, taken, number) => count(wrong ?? taken, number))
     .replace(COUNT_BEFORE, (_all, number, word) => count(word, number))
-    .replace(NOTHING_WRONG, '')
   const has = (kind: string) =>
-    counted.some(({ word, number }) => number && new RegExp(kind, 'i').test(word))
+    counted.some(({ word, number }) => number && new RegExp(`^(${kind})$`, 'i').test(word))
 
-  if (TIMED_OUT.test(rest)) return true
+  if (TIMED_OUT.test(verdict === 'refusal' ? rest.replace(LOGIN_ENDED, '') : rest)) return true
   const isEmpty = counted.some(({ word, number }) => /总数|共/.test(word) && !number)
   if (verdict === 'refusal') return has(TAKEN) || (!isEmpty && affirms(rest, WENT_IN))
-  const isNoneTaken = !has(TAKEN) && counted.some(({ word }) => /成功|导入|success/i.test(word))
+  const isNoneTaken = !has(TAKEN) && counted.some(({ word }) => /^(成功|导入|success)$/i.test(word))
   return isNoneTaken || has(WRONG) || new RegExp(WRONG, 'i').test(rest) || rest.search(NEGATED) >= 0
 }
 

@@ -32,12 +32,14 @@ export function assertRowsAccepted({ status, isHttpSuccess, text, answer }: Repl
 /** Fails when the work has ended, but not well. */
 export function isWorkComplete(progress: PortalAnswer): boolean {
   const words = ['progress_text', 'message'].map((name) => fieldOf(progress, name)).filter(Boolean)
-  const hasEnded =
-    ['100%', '100'].includes(fieldOf(progress, 'progress_value')) ||
-    progress.success === true ||
-    affirms(words[0] ?? '', /成功|完成/)
-  if (hasEnded && speakAgainst('success', words.join('，')))
+  const percentage = fieldOf(progress, 'progress_value')
+  const isAtEnd = ['100%', '100'].includes(percentage) || progress.success === true
+  if (!isAtEnd && !affirms(words[0] ?? '', /成功|完成/)) return false
+  if (speakAgainst('success', words.join('，'))) {
+    // 成功 0 条 may also be said of the first row, at 5 %.
+    if (!isAtEnd && percentage) return false
     throw new UnknownOutcomeError(`直接支付外部数据已处理，但不能确认全部成功：${words.join('，')}`)
+  }
   // The flag may follow the last percent.
-  return hasEnded && progress.success !== false
+  return progress.success !== false
 }
