@@ -7,8 +7,9 @@ test('a list that is compared again keeps the ticks, and gives new changes their
   const before = [change('不要'), change('要'), change('降低也要', 'decrease')]
   const again = ['不要', '要', '新增'].map((key) => change(key))
   again.push(change('降低也要', 'decrease'), change('新的降低', 'decrease'))
+  const last = { changes: before, ticked: new Set(before.slice(1)) }
   assert.deepEqual(
-    [...tickedAfresh(again, before, new Set(before.slice(1)))].map(({ key }) => key),
+    [...tickedAfresh(again, last)].map(({ key }) => key),
     ['要', '新增', '降低也要'],
   )
 })

@@ -55,16 +55,20 @@ export function pickTicked<Keyed extends Change>(changes: readonly Keyed[], sele
   return { ticked, staleCount: keys.size - ticked.length }
 }
 
+export interface TickedList {
+  changes: readonly Change[]
+  ticked: ReadonlySet<Change>
+}
+
 /**
- * The ticks on a list that has been compared again: what stood on it before keeps the user's
+ * The ticks on a list that has been compared again: what stood on the last one keeps the user's
  * choice, and of what is new all but the changes that lower somebody's pay are ticked.
  */
 export function tickedAfresh<Row extends Change>(
   changes: readonly Row[],
-  before: readonly Row[],
-  ticked: ReadonlySet<Row>,
+  last: TickedList | undefined,
 ): Set<Row> {
-  const choices = new Map(before.map((change) => [change.key, ticked.has(change)]))
+  const choices = new Map(last?.changes.map((change) => [change.key, last.ticked.has(change)]))
   return new Set(changes.filter(({ key, flag }) => choices.get(key) ?? flag === 'normal'))
 }
 

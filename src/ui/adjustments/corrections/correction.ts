@@ -1,8 +1,9 @@
-import { shallowRef } from 'vue'
+import { onScopeDispose, shallowRef } from 'vue'
 import {
   type Change,
   type CorrectionTool,
   type RevertLastBatchResult,
+  type TickedList,
   tickedAfresh,
   type WriteOfOtherMonth,
 } from '../../../shared/adjustments/corrections/changes.ts'
@@ -19,6 +20,9 @@ interface Tool<Preview, Result> {
   changed?: () => void
 }
 
+/** Of panels that were closed: who looks something up on another page comes back to the same ticks. */
+const listsLeft = new Map<CorrectionTool, TickedList>()
+
 /** The state of a panel that compares, lets the user tick, writes and undoes. It compares at once. */
 export function useCorrection<
   Preview extends { changes: Change[] },
@@ -31,11 +35,16 @@ export function useCorrection<
   const comparisons = useLatestRead()
   const isComparing = comparisons.isRunning
 
+  function lastList(): TickedList | undefined {
+    const { changes } = preview.value ?? {}
+    return changes ? { changes, ticked: selected.value } : listsLeft.get(tool.name)
+  }
+
   async function compare() {
     await comparisons.run({
       read: () => tool.preview(),
       take(answer) {
-        selected.value = tickedAfresh(answer.changes, preview.value?.changes ?? [], selected.value)
+        selected.value = tickedAfresh(answer.changes, lastList())
         preview.value = answer
         failure.value = ''
       },
@@ -66,6 +75,10 @@ export function useCorrection<
     await announce(message)
   })
 
+  onScopeDispose(() => {
+    const last = lastList()
+    if (last) listsLeft.set(tool.name, last)
+  })
   void compare()
   return { preview, selected, result, isComparing, failure, compare, applying, reverting }
 }

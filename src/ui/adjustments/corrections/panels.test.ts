@@ -29,3 +29,23 @@ test('调资: choose the brief, say who an unknown name is, write and undo', asy
   await see('已撤销 4 行')
   await button('写入在职工资（4 项）').waitFor()
 })
+
+test('乡镇补贴核对: a raise that was taken off stays off after a look at another page', async () => {
+  await using app = await startTestApp({ now: SAMPLE_DAY })
+  const { page } = app
+  const { button } = controlsOf(() => page)
+  await app.login()
+  await app.storeSchool(inventSchool(4))
+  await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
+  await app.sql(`
+    INSERT INTO 乡镇补贴 (姓名, 身份证号, 新标准)
+    SELECT 姓名, 证件号码, 900 FROM 在职工资`)
+  await page.reload()
+
+  for (const name of ['工资业务', '乡镇补贴']) await button(name).click()
+  await button('写入在职工资（2 人）').waitFor()
+  await page.getByRole('checkbox').nth(1).click()
+  await button('写入在职工资（1 人）').waitFor()
+  for (const name of ['工资数据', '工资业务']) await button(name).click()
+  await button('写入在职工资（1 人）').waitFor()
+})
