@@ -104,9 +104,19 @@ test('an automatic run neither lets an emptied month give way nor counts as the 
   assert.equal((await ledgerOf(q, '2024-11')).rows.length, 0)
 })
 
-test('a school-hired month is closed from the other PC’s package, and that close can prevail', async () => {
+test('a school-hired ledger that arrives outdates the run that pays its tax', async () => {
+  await saveLedger(q, '2025-02', inventSchoolHiredStaff(1))
+  await assertInStep(p, q)
+  await p.sql('UPDATE monthly_payroll_runs SET is_outdated = 0, outdated_reason = NULL')
   await saveLedger(q, '2025-02')
-  await generatePackage(q, '2025-02')
+  await sync(q)
+  await sync(p)
+  const [{ outdatedReason }] = await listRuns(p)
+  assert.equal(outdatedReason, '同步收到对方的校聘人员个税变更，请重新生成报表')
+})
+
+test('a school-hired month is closed from the other PC’s package, and that close can prevail', async () => {
+  await generatePackage(q, '2025-02', 2)
   await assertInStep(p, q)
   const [{ id: outputId }] = await p.request('temporary-payroll:list-outputs')
   await p.request('temporary-payroll:close-month', { outputId })

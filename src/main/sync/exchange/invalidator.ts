@@ -14,12 +14,18 @@ import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import { findWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
 import { collectFinalDeductionResults } from '../../payroll/runs/index.ts'
+import {
+  findChangedSchoolHiredLines,
+  readSchoolHiredLines,
+  type SchoolHiredLines,
+} from '../../temp-payroll/ledger/index.ts'
 import { findWorksheetByName } from '../../worksheets/definitions/index.ts'
 import { fingerprintSalaryTables, outdateRunsByIds } from '../../worksheets/salary/index.ts'
 import { appendChange, readRecordRevision } from '../capture/journal.ts'
 
 const RUNS = 'monthly_payroll_runs'
 const SALARY_REASON = '同步收到对方的工资数据变更，请重新生成报表'
+const SCHOOL_HIRED_TABLES = /^temporary_payroll_(periods|records)$/
 const INSURANCE_REASON = '同步收到最终补扣结果变更，请重新生成报表'
 
 interface ActiveRun extends Period {
@@ -38,6 +44,8 @@ export class PayrollRunSyncInvalidator {
   readonly #incomingRuns = new Set<string>()
   /** By unit: the months in which the final deductions of the touched runs are due. */
   readonly #insurancePeriods = new Map<string, Set<string>>()
+  /** From before the first change of a school-hired ledger. */
+  #schoolHiredLines?: SchoolHiredLines
   readonly #columnCache = new Map<string, string[]>()
 
   constructor(db: Connection) {
@@ -50,6 +58,8 @@ export class PayrollRunSyncInvalidator {
 
   /** Looks at the record before and after: the month it leaves counts like the one it enters. */
   watch(record: RecordIdentity, write: () => void) {
+    if (SCHOOL_HIRED_TABLES.test(record.tableName))
+      this.#schoolHiredLines ??= readSchoolHiredLines(this.#db)
     this.#note(record)
     write()
     this.#note(record)
@@ -57,7 +67,8 @@ export class PayrollRunSyncInvalidator {
   }
 
   flush() {
-    if (!this.hasTouchedSalaries && !this.#incomingRuns.size) return
+    const schoolHired = this.#findChangedSchoolHiredLines()
+    if (!this.hasTouchedSalaries && !this.#incomingRuns.size && !schoolHired.size) return
     const runs = this.#db.all<ActiveRun>(`
       SELECT id, year, month, sync_uid AS syncUid, salary_tables_fingerprint AS fingerprint,
         unit_full_name AS unit
@@ -67,6 +78,15 @@ export class PayrollRunSyncInvalidator {
     for (const run of runs)
       if (this.#missesSalaryChange(run, current)) this.#outdate(run, SALARY_REASON)
       else if (this.#missesDeductionChange(run)) this.#outdate(run, INSURANCE_REASON)
+      // A run that has come with the ledger was made from it, or outdated by it over there.
+      else if (schoolHired.has(run.id) && !this.#incomingRuns.has(run.syncUid))
+        this.#outdate(run, `同步收到对方的校聘人员${schoolHired.get(run.id)}变更，请重新生成报表`)
+  }
+
+  #findChangedSchoolHiredLines(): Map<number, string> {
+    const before = this.#schoolHiredLines
+    const changed = before ? findChangedSchoolHiredLines(this.#db, before) : []
+    return new Map(changed.map(({ runId, what }) => [runId, what]))
   }
 
   #note({ tableName, syncUid }: RecordIdentity) {

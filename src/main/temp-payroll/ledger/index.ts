@@ -11,6 +11,11 @@ export {
 } from './close-receipts.ts'
 export { registerTemporaryLedgerIpc } from './ipc.ts'
 export { loadTemporaryPayrollRecords } from './records.ts'
+export {
+  findChangedSchoolHiredLines,
+  readSchoolHiredLines,
+  type SchoolHiredLines,
+} from './regular-runs.ts'
 export { saveTemporaryPayrollVersion } from './save.ts'
 export { createTemporaryPayrollTables } from './schema.ts'
 export { parseStoredJsonObject } from './stored-json.ts'

@@ -1,42 +1,67 @@
 /** The regular run pays the school-hired staff's insurance of its month, and their tax of the last. */
 
-import { canonicalJson } from '../../../shared/json.ts'
-import { nextPeriod, type Period } from '../../../shared/periods.ts'
+import { type Period, previousPayrollPeriod } from '../../../shared/periods.ts'
 import { TEMPORARY_INSURANCE_KINDS } from '../../../shared/temp-payroll/insurance-kinds.ts'
-import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
-import { summarizeTemporaryPayrollRows } from '../../../shared/temp-payroll/totals.ts'
+import { TEMPORARY_AMOUNT_COLUMNS } from '../../../shared/temp-payroll/row.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { markMonthlyPayrollRunsOutdatedWhere } from '../../worksheets/salary/index.ts'
+import { outdateRunsByIds } from '../../worksheets/salary/index.ts'
+import { readTemporaryPayrollUnitContext } from './versions.ts'
 
-type Rows = readonly TemporaryRowContent[]
+/** By run: the sums that the ledgers give it; the empty text while a month has no ledger. */
+export type SchoolHiredLines = ReadonlyMap<number, { insurance: string; tax: string }>
 
-/** Runs inside the transaction that puts the new rows in the place of the old ones. */
-export function outdateRunsThatPayForRows(
-  db: Connection,
-  month: Period,
-  before: Rows,
-  after: Rows,
-) {
-  const [old, changed] = [before, after].map(linesOfRegularRun)
-  if (old.insurance !== changed.insurance) outdateRun(db, month, '保险')
-  if (old.tax !== changed.tax) outdateRun(db, nextPeriod(month), '个税')
-}
+const { personalInsurance, employerInsurance, otherDeductions } = TEMPORARY_AMOUNT_COLUMNS
+const DECLARED_KINDS = new Set<string>(
+  TEMPORARY_INSURANCE_KINDS.filter((kind) => kind.inSocialDeclaration).map(({ key }) => key),
+)
+const INSURANCE_COLUMNS = [personalInsurance, employerInsurance]
+  .flatMap((columns) => Object.entries(columns))
+  .filter(([kind]) => DECLARED_KINDS.has(kind))
+  .map(([, column]) => column)
 
-function linesOfRegularRun(rows: Rows) {
-  const { personalByItem, employerByItem, personalTax } = summarizeTemporaryPayrollRows(rows)
-  const declared = TEMPORARY_INSURANCE_KINDS.filter((kind) => kind.inSocialDeclaration)
-  return {
-    insurance: canonicalJson(declared.map(({ key }) => [personalByItem[key], employerByItem[key]])),
-    tax: personalTax,
+/** Of the open runs. One without the declaration has no line for the school-hired staff yet. */
+export function readSchoolHiredLines(db: Connection): SchoolHiredLines {
+  const { unitKey } = readTemporaryPayrollUnitContext(db)
+  const sumsOf = ({ year, month }: Period, columns: readonly string[]) => {
+    const sums = db.get(
+      `
+      SELECT ${columns.map((column) => `ROUND(TOTAL(record.${column}), 2) AS ${column}`).join(', ')}
+      FROM temporary_payroll_periods AS version
+        LEFT JOIN temporary_payroll_records AS record ON record.period_id = version.id
+      WHERE unit_key = ? AND year = ? AND month = ? AND is_current = 1
+      GROUP BY version.id`,
+      [unitKey, year, month],
+    )
+    return sums ? JSON.stringify(sums) : ''
   }
+  const runs = db.all<Period & { id: number }>(`
+    SELECT id, year, month
+    FROM monthly_payroll_runs
+    WHERE archived_at IS NULL AND COALESCE(is_outdated, 0) = 0
+      AND CASE WHEN json_valid(report_snapshot) THEN report_snapshot ->> 'processScope' END
+        IS NOT 'salary'`)
+  return new Map(
+    runs.map((run) => [
+      run.id,
+      {
+        insurance: sumsOf(run, INSURANCE_COLUMNS),
+        tax: sumsOf(previousPayrollPeriod(run), [otherDeductions.personalTax]),
+      },
+    ]),
+  )
 }
 
-/** A run without the declaration has no line for the school-hired staff yet. */
-function outdateRun(db: Connection, { year, month }: Period, what: string) {
-  markMonthlyPayrollRunsOutdatedWhere(
-    db,
-    `year = ? AND month = ? AND json_extract(report_snapshot, '$.processScope') IS NOT 'salary'`,
-    [year, month],
-    `校聘人员的${what}已修改，请重新生成报表`,
-  )
+/** A run made before its month had a ledger has no such lines, and stays valid with the first one. */
+export function findChangedSchoolHiredLines(db: Connection, before: SchoolHiredLines) {
+  return [...readSchoolHiredLines(db)].flatMap(([runId, { insurance, tax }]) => {
+    const old = before.get(runId)
+    if (old?.insurance && old.insurance !== insurance) return { runId, what: '保险' }
+    return old?.tax && old.tax !== tax ? { runId, what: '个税' } : []
+  })
+}
+
+/** Runs inside the transaction that has saved a version since. */
+export function outdateRunsWithChangedLines(db: Connection, before: SchoolHiredLines) {
+  for (const { runId, what } of findChangedSchoolHiredLines(db, before))
+    outdateRunsByIds(db, [runId], `校聘人员的${what}已修改，请重新生成报表`)
 }

@@ -4,8 +4,8 @@ import type { TemporaryPayrollRow } from '../../../shared/temp-payroll/row.ts'
 import { summarizeTemporaryPayrollLedger } from '../../../shared/temp-payroll/totals.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { type Connection, insertRow } from '../../app/database/index.ts'
-import { insertTemporaryPayrollRecord, loadTemporaryPayrollRecords } from './records.ts'
-import { outdateRunsThatPayForRows } from './regular-runs.ts'
+import { insertTemporaryPayrollRecord } from './records.ts'
+import { outdateRunsWithChangedLines, readSchoolHiredLines } from './regular-runs.ts'
 import {
   findEditableTemporaryPayrollPeriod,
   fundingOf,
@@ -46,6 +46,7 @@ export function saveTemporaryPayrollVersion(db: Connection, request: TemporaryVe
 
   const versions = listTemporaryPayrollPeriodVersions(db, unit.unitKey, month)
   const importVersion = (versions.at(-1)?.import_version ?? 0) + 1
+  const linesBefore = readSchoolHiredLines(db)
   supersede(db, [unit.unitKey, month.year, month.month])
   const periodId = insertRow(db, 'temporary_payroll_periods', {
     ...month,
@@ -53,9 +54,7 @@ export function saveTemporaryPayrollVersion(db: Connection, request: TemporaryVe
     ...versionColumns(request, previous),
   })
   for (const row of rows) insertTemporaryPayrollRecord(db, periodId, row)
-  // A run made before the month had a ledger has nothing of it.
-  if (previous)
-    outdateRunsThatPayForRows(db, month, loadTemporaryPayrollRecords(db, previous.id), rows)
+  outdateRunsWithChangedLines(db, linesBefore)
   if (sourceFilePath)
     insertRow(db, 'temporary_payroll_local_files', {
       period_id: periodId,
