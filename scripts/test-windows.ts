@@ -4,18 +4,18 @@ import { startPrinter } from './test-printer.ts'
 import { endWine, prepareWine, runInWine } from './wine.ts'
 
 const project = resolve(import.meta.dirname, '..')
-/** For all tests together, when Wine hangs. */
+/** For all tests together, when Wine hangs; what is installed before them may take its time. */
 const LONGEST_RUN_MS = 8 * 60_000
 
 /** The few tests that only Windows can fail, one after the other under Wine. */
 export async function run() {
-  const end = Date.now() + LONGEST_RUN_MS
   process.on('exit', endWine)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => process.exit(1))
   prepareWine()
   const printer = await startPrinter()
   const settings = { CUPS_SERVER: printer.socket, PRINTED_JOBS: `Z:${printer.jobs}` }
   const tests = globSync('{src,tests}/**/*.windows.ts', { cwd: project })
+  const end = Date.now() + LONGEST_RUN_MS
   const command = ['--test', '--test-isolation=none', '--test-force-exit', ...tests]
   for (;;) {
     const { exitCode, output } = await runInWine(command, settings, end - Date.now())
