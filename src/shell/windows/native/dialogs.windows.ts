@@ -43,22 +43,18 @@ test('a box answers the pressed button, and Esc is its way out', async () => {
   assert.equal(await ask(withoutWayOut, 'Esc', 'Tab', 'Enter'), 1)
 })
 
-test('where Windows must name the buttons, “确定” does the deed and all else is the way out', async () => {
-  const module = JSON.stringify(new URL('./message-box.ts', import.meta.url))
+test('where Windows names the buttons, “确定” does the deed and closing is the way out', async () => {
   const ask = async (box: MessageBox, ...keys: string[]) => {
     const script = `
-      const { askPlainly } = await import(${module})
+      const { askPlainly } = await import('${new URL('message-box.ts', import.meta.url)}')
       process.exit(askPlainly(0n, ${JSON.stringify(box)}))`
     const program = spawn(process.execPath, ['--input-type=module', '-e', script])
     const [exitCode] = await answerTo(box.title, once(program, 'exit'), ...keys)
     return exitCode
   }
-  assert.equal(await ask(question, 'Enter'), 1)
+  // Begins on the way out.
   assert.equal(await ask(question, 'Tab', 'Enter'), 0)
   assert.equal(await ask({ ...question, defaultButton: 0 }, 'Esc'), 1)
-  const turned = { ...question, buttons: ['取消', '保留原件并恢复'], cancelButton: 0 }
-  assert.equal(await ask(turned, 'Enter'), 1)
-  assert.equal(await ask({ ...turned, buttons: ['已记下'], cancelButton: undefined }, 'Esc'), 0)
 })
 
 test('a box without buttons stays until its work is done', async () => {

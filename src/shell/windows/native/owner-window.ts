@@ -1,5 +1,4 @@
 import koffi from 'koffi'
-import './appearance.ts'
 
 const user = koffi.load('user32.dll')
 const kernel = koffi.load('kernel32.dll')

@@ -1,5 +1,8 @@
 /** The process behind `callWindows`: answers one request, and is then ended. */
 
+// First, as it counts only for windows that are opened later, and COM opens one of its own.
+import './appearance.ts'
+
 import { messageOf } from '../../../shared/text.ts'
 import type { WindowsAnswer, WindowsRequest } from '../calls.ts'
 import { chooseFiles } from './file-dialog.ts'
