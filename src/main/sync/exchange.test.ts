@@ -242,6 +242,20 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   await sync(p)
   await sync(q)
   await decideAll(q, 'keep-local')
+  await assertInStep(p, q)
+
+  // Both batches of one day bear the same number: the one that was reverted is not the one that pays.
+  await add()
+  await assertInStep(p, q)
+  const ours = await reimburse(p, await idOn(p), '2025-03-05')
+  assert.equal(await reimburse(q, await idOn(q), '2025-03-05'), ours)
+  await askReimbursement(q, 'reimbursement:revertBatch', ours, 'ok')
+  await sync(p)
+  await sync(q)
+  await assert.rejects(decideAll(q, 'keep-local'), new RegExp(`已在批次 ${ours} 中报销`))
+  await decideAll(q, 'take-peer')
+  await assertInStep(p, q)
+  assert.deepEqual(await statusOn(q), ['已报销'])
 })
 
 test('of two batches with one number the reverted one makes room', async () => {
