@@ -1,5 +1,6 @@
 /** The one row of a batch: its number, its stored report and workbook, and how its push stands. */
 
+import { parseJsonRecord } from '../../../shared/json.ts'
 import type {
   BatchPushResultReport,
   BatchPushState,
@@ -13,6 +14,7 @@ const MAX_BATCHES_A_DAY = 999
 interface BatchRow extends BatchPushState {
   reimbursement_date: string | null
   report_json: string | null
+  push_result_json: string | null
 }
 
 /** Reserves nothing: of two batches prepared under one number, the second is refused. */
@@ -44,6 +46,12 @@ export function readReimbursementBatchState(db: Connection, batchNo: string): Ba
   return db.get('SELECT * FROM reimbursement_batch WHERE batch_no = ?', [batchNo])
 }
 
+/** Not when each of its pushes was clearly refused; that of one cut off or in doubt is unknown. */
+export function mayHaveArrived(batch: BatchRow): boolean {
+  const isClearlyRefused = batch.push_status === 'failed' && outcomeOf(batch) === 'failed'
+  return Boolean(batch.push_message) && !isClearlyRefused
+}
+
 /** Without a path the recorded workbook stays; the state of the push always does. */
 export function saveReimbursementBatchRow(
   db: Connection,
@@ -69,15 +77,18 @@ export function saveReimbursementBatchRow(
   )
 }
 
-/** A batch that has reached the portal stays marked so, even when it is sent again. */
+/** A batch that has reached the portal, or may have, stays marked so, even when it is sent again. */
 export function markBatchImportReady(db: Connection, batchNo: string, message: string) {
+  const batch = readReimbursementBatchState(db, batchNo)
+  const earlierResult =
+    batch && mayHaveArrived(batch) ? JSON.stringify({ outcome: 'unknown' }) : null
   db.run(
     `
     UPDATE reimbursement_batch
     SET push_status = iif(push_status = 'success', 'success', 'pending'),
-      push_message = ?, last_error = NULL, updated_at = datetime('now')
+      push_message = ?, push_result_json = ?, last_error = NULL, updated_at = datetime('now')
     WHERE batch_no = ?`,
-    [message, batchNo],
+    [message, earlierResult, batchNo],
   )
 }
 
@@ -86,6 +97,7 @@ export function recordBatchPushResult(db: Connection, report: BatchPushResultRep
   const { batchNo, success, result, logPath } = report
   const pushStatus = success ? ('success' as const) : ('failed' as const)
   const message = report.message || (success ? '导入表已推送' : '导入表推送失败')
+  const staysInDoubt = !success && outcomeOf(readReimbursementBatchState(db, batchNo)) === 'unknown'
   db.run(
     `
     UPDATE reimbursement_batch
@@ -99,7 +111,7 @@ export function recordBatchPushResult(db: Connection, report: BatchPushResultRep
       pushStatus,
       message,
       success ? '' : message,
-      result ? JSON.stringify(result) : null,
+      result && !staysInDoubt ? JSON.stringify(result) : null,
       logPath,
       batchNo,
     ],
@@ -115,6 +127,10 @@ export function recordPushMessage(db: Connection, batchNo: string, message: stri
     WHERE batch_no = ?`,
     [message, batchNo],
   )
+}
+
+function outcomeOf(batch?: BatchRow): unknown {
+  return parseJsonRecord(batch?.push_result_json)?.outcome
 }
 
 /** Empty for a file that is gone or cannot be read: it is written again when it is needed. */

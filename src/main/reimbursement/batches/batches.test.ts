@@ -264,6 +264,32 @@ test('a push is asked about for a pushed predecessor and for a payee’s new acc
   assert.equal((await ask('listPushDoubts', second.batchNo)).length, 1)
 })
 
+test('a reverted batch counts as perhaps pushed, unless the portal clearly refused it each time', async () => {
+  const push = async (batchNo: string, ...outcomes: (string | undefined)[]) => {
+    for (const outcome of outcomes) {
+      await ask('prepareBatchImportPush', batchNo)
+      const result = { ok: outcome === 'success', outcome }
+      if (outcome) await ask('markBatchImportPushResult', { batchNo, success: result.ok, result })
+    }
+  }
+  await storeInvoices({})
+  let { batchNo } = await reimburse([1])
+  for (const [outcomes, isAsked] of [
+    [['failed', 'failed'], false],
+    [['unknown', 'failed'], true],
+    [['success', 'failed'], true],
+    [[undefined, 'failed'], true],
+    [['failed', undefined], true],
+  ] as const) {
+    await push(batchNo, ...outcomes)
+    await ask('revertBatch', batchNo, 'ok')
+    const successor = await reimburse([1])
+    const doubts = (await ask('listPushDoubts', successor.batchNo)).join()
+    assert.equal(doubts.includes(`批次 ${batchNo} 中`), isAsked, outcomes.join())
+    batchNo = successor.batchNo
+  }
+})
+
 function storeTravelLine(batchNo: string, date = DAY, deptEcoClass = '30211') {
   return core.sql(
     `

@@ -2,11 +2,12 @@
 
 import { distinct } from '../../../shared/lists.ts'
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
+import { textOf } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { listBatchDetailRows, listRevertedBatchesOf } from '../ledger/installments.ts'
 import { listAccountsOf } from '../payee-accounts.ts'
-import { readReimbursementBatchState } from './batch-row.ts'
+import { mayHaveArrived, readReimbursementBatchState } from './batch-row.ts'
 import { readUntracedPushTest } from './lists.ts'
 
 /** What is amiss with the journey of a line, as a sentence. */
@@ -46,8 +47,9 @@ function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
     listRevertedBatchesOf(db, line).map((batchNo) => ({ batchNo, payee: line.payeeName })),
   )
   return [...Map.groupBy(earlier, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
-    const { push_message, reimbursement_date } = readReimbursementBatchState(db, batchNo) ?? {}
-    if (!push_message && !(reimbursement_date && isUntraced(reimbursement_date))) return []
+    const batch = readReimbursementBatchState(db, batchNo)
+    const day = textOf(batch?.reimbursement_date)
+    if (!batch || !(mayHaveArrived(batch) || isUntraced(day))) return []
     const payees = distinct(own.map(({ payee }) => payee))
     const names =
       payees.slice(0, NAMED_PAYEES).join('、') + (payees.length > NAMED_PAYEES ? '等' : '')

@@ -80,7 +80,7 @@ async function pushReimbursementBatch(run: PushRun, item: DirectPayPushItem): Pr
     batchNo: item.batchNo,
     success: outcome === 'success',
     message: said[outcome],
-    result: result ?? { ok: false, reason },
+    result: result ?? { ok: false, outcome, reason },
   })
   return { outcome, message }
 }
