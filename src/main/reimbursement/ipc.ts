@@ -119,9 +119,7 @@ function registerBatches() {
   )
   handle(
     requests.rememberAccount,
-    withData((payee, isConfirmed) =>
-      transact((db) => rememberAccount(db, payee ?? {}, isConfirmed === true)),
-    ),
+    withData((payee, confirmed) => transact((db) => rememberAccount(db, payee ?? {}, confirmed))),
   )
   handle(
     requests.listPushDoubts,

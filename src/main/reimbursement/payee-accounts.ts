@@ -2,7 +2,7 @@
 
 import { formatLocalDateTime } from '../../shared/dates.ts'
 import { normalizeNameKey } from '../../shared/identity.ts'
-import type { BankAccount, PayeeAccount } from '../../shared/reimbursement/tables.ts'
+import type { BankAccount, ConfirmedPart, PayeeAccount } from '../../shared/reimbursement/tables.ts'
 import { toTrimmedText, withAsciiBrackets, withoutBlanks } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { type Connection, insertRow, updateRow } from '../app/database/index.ts'
@@ -22,10 +22,11 @@ export function isNamesake(db: Connection, payee: unknown): boolean {
 }
 
 /**
- * Learns a payee's account from his invoice. One that `isConfirmed`, being new or checked just now,
- * replaces the known one, as a new card does; of namesakes each keeps his own.
+ * Learns a payee's account from his invoice. One that is confirmed, being new or checked just now,
+ * replaces the known one, as a new card does; of namesakes each keeps his own. A confirmed bank
+ * corrects that of the same account only.
  */
-export function rememberAccount(db: Connection, payee: PayeeAccount, isConfirmed: boolean) {
+export function rememberAccount(db: Connection, payee: PayeeAccount, confirmed?: ConfirmedPart) {
   const name = toTrimmedText(payee.payee_name)
   const [bank, account] = [toTrimmedText(payee.payee_bank), toTrimmedText(payee.payee_account)]
   const own = listAccountsOf(db, name)
@@ -37,11 +38,15 @@ export function rememberAccount(db: Connection, payee: PayeeAccount, isConfirmed
     const { source = null } = payee
     const row = { payee_name: name, payee_bank: bank, payee_account: account, created_at, source }
     insertRow(db, 'bank_account', row)
-  } else if (isConfirmed || !toTrimmedText(known.payee_account))
+  } else if (confirmed === 'account' || (confirmed && same) || !own.some(hasAccount))
     updateRow(db, 'bank_account', known.id, {
       payee_bank: bank || known.payee_bank,
       payee_account: account || known.payee_account,
     })
+}
+
+function hasAccount({ payee_account }: BankAccount): boolean {
+  return toTrimmedText(payee_account) !== ''
 }
 
 /** A name that differs from the dictionary's only in the width of its brackets becomes that. */

@@ -29,6 +29,9 @@ export interface PayeeAccount {
   source?: string
 }
 
+/** What somebody has just typed or checked: the account with its bank, or the bank alone. */
+export type ConfirmedPart = 'account' | 'bank'
+
 export type AccountSubject = {
   id: number
   name: string | null

@@ -25,6 +25,7 @@ import type {
   TableImportRequest,
 } from '../reimbursement/table-import.ts'
 import type {
+  ConfirmedPart,
   DictionaryExport,
   DictionaryTable,
   PayeeAccount,
@@ -248,15 +249,14 @@ export const reimbursementGroups = {
       'reimbursement:reimbursement:listNamesakes',
       { module: 'reimbursement', permission: 'reimbursement.view', sensitiveLevel: 'internal' },
     ),
-    rememberAccount: request<(payee: PayeeAccount, isConfirmed: boolean) => DataEnvelope<void>>(
-      'reimbursement:reimbursement:rememberAccount',
-      {
-        module: 'reimbursement',
-        permission: 'reimbursement.edit',
-        audit: true,
-        sensitiveLevel: 'sensitive',
-      },
-    ),
+    rememberAccount: request<
+      (payee: PayeeAccount, confirmed?: ConfirmedPart) => DataEnvelope<void>
+    >('reimbursement:reimbursement:rememberAccount', {
+      module: 'reimbursement',
+      permission: 'reimbursement.edit',
+      audit: true,
+      sensitiveLevel: 'sensitive',
+    }),
     listPushDoubts: request<(batchNo: string) => DataEnvelope<string[]>>(
       'reimbursement:reimbursement:listPushDoubts',
       { module: 'reimbursement', permission: 'reimbursement.submit', sensitiveLevel: 'internal' },

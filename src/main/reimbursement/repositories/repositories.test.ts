@@ -106,17 +106,18 @@ test('an advance typed without its number is known when the bill’s own file co
 
 test('an account is replaced by a confirmed one, but not by an older invoice or a namesake’s', async () => {
   await core.sql('DELETE FROM bank_account')
-  const remember = (payee_account: string, isConfirmed: boolean, payee_name = '张三') => {
+  const remember = (payee_account: string, confirmed?: string, payee_name = '张三') => {
     const payee = { payee_name, payee_bank: '支行', payee_account }
-    return askReimbursement(core, 'reimbursement:rememberAccount', payee, isConfirmed)
+    return askReimbursement(core, 'reimbursement:rememberAccount', payee, confirmed)
   }
   const known = async () =>
     (await core.sql('SELECT payee_account FROM bank_account ORDER BY id')).map(
       (row: TableRow) => row.payee_account,
     )
-  await remember('1111', false)
-  await remember('2222', true)
-  await remember('1111', false)
+  await remember('1111')
+  await remember('2222', 'account')
+  await remember('1111')
+  await remember('1111', 'bank')
   assert.deepEqual(await known(), ['2222'])
 
   for (const idCard of ['1', '2'])
@@ -124,8 +125,8 @@ test('an account is replaced by a confirmed one, but not by an older invoice or 
       `INSERT INTO 人事信息 (姓名, 身份证号码, 人员状态) VALUES ('张 三', ?, '在职')`,
       idCard,
     )
-  await remember('3333', true)
-  await remember('22 22', true)
+  await remember('3333', 'account')
+  await remember('22 22', 'account')
   assert.deepEqual((await known()).length, 2)
   await core.sql(`DELETE FROM 人事信息 WHERE 姓名 = '张 三'`)
 })

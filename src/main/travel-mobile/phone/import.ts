@@ -157,7 +157,7 @@ function insertInvoice(
   }
   const invoice = buildInvoiceFromCapture(capture, choice, surroundings)
   const invoiceId = repos.invoice.insert(db, invoice)
-  if (invoice.payee_account) rememberAccount(db, { ...invoice, source: 'mobile_sync' }, true)
+  if (invoice.payee_account) rememberAccount(db, { ...invoice, source: 'mobile_sync' }, 'account')
   return invoiceId
 }
 

@@ -12,7 +12,7 @@ import {
 } from '../../../shared/invoices/intake.ts'
 import { reimbursementColumnLabel } from '../../../shared/reimbursement/column-labels.ts'
 import { SET_BY_BATCHES } from '../../../shared/reimbursement/ledger.ts'
-import { type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import { type ConfirmedPart, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
 import { showToast } from '../../kit/index.ts'
 import { reasonOf } from '../../reimbursement/index.ts'
@@ -52,10 +52,9 @@ export async function saveInvoiceForm(
       return refuse(describeNewerFields(answer.newer, reimbursementColumnLabel))
     }
     const isAccountConfirmed =
-      'payee_bank' in changes ||
-      'payee_account' in changes ||
-      textOf(stored.notes).includes(BANK_CHECK_TAG)
-    await tidyUp(id, values, isAccountConfirmed)
+      'payee_account' in changes || textOf(stored.notes).includes(BANK_CHECK_TAG)
+    const isBankConfirmed = 'payee_bank' in changes
+    await tidyUp(id, values, isAccountConfirmed ? 'account' : isBankConfirmed ? 'bank' : undefined)
     showToast('success', '更新成功')
     return 'saved'
   }
@@ -71,19 +70,19 @@ export async function saveInvoiceForm(
       return 'duplicate'
     case 'stored':
       if (sourceFile) await pending.removeRegisteredFile(sourceFile)
-      await tidyUp(insertion.id, insertion.invoice, true)
+      await tidyUp(insertion.id, insertion.invoice, 'account')
       showToast('success', '新增成功')
       return 'saved'
   }
 }
 
 /** The invoice is stored; nothing that fails here is worth a word. */
-async function tidyUp(id: number, invoice: InvoiceRecord, isAccountConfirmed: boolean) {
+async function tidyUp(id: number, invoice: InvoiceRecord, confirmed?: ConfirmedPart) {
   await nameFileAfterInvoice(invoice)
   if (!invoice.payee_bank && !invoice.payee_account) return
   const { payee_name, payee_bank, payee_account } = invoice
   const payee = { payee_name, payee_bank, payee_account }
-  await quietly(api.reimbursement.rememberAccount(payee, isAccountConfirmed))
+  await quietly(api.reimbursement.rememberAccount(payee, confirmed))
   const notes = withoutBankTags(textOf(invoice.notes))
   if (notes !== textOf(invoice.notes))
     await quietly(api.crud.update('invoice', id, { notes }, { notes: invoice.notes }))
