@@ -91,6 +91,7 @@ test('of several columns for payee and amount, those count that say what is paid
   const lines = [
     ['澄宾馆', '880001', '城东支行', 480, 350, '陶二', '差旅费', 20250305],
     ['澄饭店', '880002', '城西支行', 90, '', '', '差旅费', 20250305],
+    ['澄茶社', '880003', '城西支行', 20, '-', '/', '差旅费', 20250305],
   ]
   await scan('垫付.xlsx', registerBytes(lines, [...header, '记账科目', '开票日期']))
   const stored = await core.sql(`
@@ -100,6 +101,7 @@ test('of several columns for payee and amount, those count that say what is paid
   assert.deepEqual(stored.map(Object.values), [
     ['陶二', 350, '城东支行', null],
     ['澄饭店', 90, '城西支行', '880002'],
+    ['澄茶社', 20, '城西支行', '880003'],
   ])
 })
 

@@ -25,6 +25,10 @@ const PREFERRED = ['实际收款人', '支付金额', '报销金额', '付款金
 const PAYEE_PREFIX = /^(实际收款人|收款单位|收款人)(?=.)/
 const ANY_PAYEE = '收款人'
 
+/** Neither the “/” of a cell that does not apply, nor the number in 收款人电话 or 开户行行号. */
+const NAME = /\p{L}{2}/u
+const ANY_TEXT = /[\p{L}\p{N}]/u
+const NAME_COLUMNS: RegisterColumn[] = ['payee_name', 'payee_bank']
 const ACCOUNT_COLUMNS: RegisterColumn[] = ['payee_account', 'payee_bank']
 const RECOGNISED_BY: RegisterColumn[] = ['payee_name', 'reimbursement_subject', 'pay_amount']
 const REGISTER_SHEET_NAME = '发票登记'
@@ -76,8 +80,10 @@ export function placeInLine(
   row: number,
   column: RegisterColumn,
 ): number {
-  const isFilled = ({ index }: HeaderCell) =>
-    withoutBlanks(sheet.rows[row]?.[index] || sheet.values[row]?.[index]) !== ''
+  const isFilled = ({ index, column }: HeaderCell) => {
+    const text = withoutBlanks(sheet.rows[row]?.[index]) + withoutBlanks(sheet.values[row]?.[index])
+    return (NAME_COLUMNS.includes(column) ? NAME : ANY_TEXT).test(text)
+  }
   const payee = headerMap.get('payee_name')?.find(isFilled)
   const cells = (headerMap.get(column) ?? []).filter(
     (cell) => !ACCOUNT_COLUMNS.includes(column) || !payee || mayBelongTo(payee, cell),
