@@ -26,8 +26,8 @@ test('the date rule', () => {
 })
 
 test('amounts in words', () => {
-  const words = ['伍拾元伍角', '零元捌分', '壹亿伍仟万零伍圆整', '拾伍万圆', '壹佰']
-  const figures = ['50.50', '0.08', '150000005.00', '150000.00', undefined]
+  const words = ['伍拾元伍角', '零元捌分', '壹亿伍仟万零伍圆整', '拾伍万圆', '伍角捌分', '壹佰']
+  const figures = ['50.50', '0.08', '150000005.00', '150000.00', '0.58', undefined]
   assert.deepEqual(words.map(parseChineseCapitalAmount), figures)
 })
 

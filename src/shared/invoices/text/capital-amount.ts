@@ -10,10 +10,13 @@ const UNITS: Record<string, number> = {
   亿: 100_000_000,
 }
 
-/** 壹佰壹拾叁圆整 is "113.00"; nothing without 圆 or 元. */
+/** 壹佰壹拾叁圆整 is "113.00" and 伍角 "0.50"; nothing without a unit of money. */
 export function parseChineseCapitalAmount(text: string): string | undefined {
-  if (!/[圆元]/.test(text)) return undefined
-  const [yuan, fraction = ''] = text.split('整')[0].split(/[圆元]/)
+  if (!/[圆元角分]/.test(text)) return undefined
+  const [fraction, yuan = ''] = text
+    .split('整')[0]
+    .split(/[圆元]/)
+    .reverse()
   const digitBefore = (unit: string) => digitOf(fraction[fraction.indexOf(unit) - 1]) ?? 0
   return `${parseChineseNumeral(yuan)}.${digitBefore('角')}${digitBefore('分')}`
 }

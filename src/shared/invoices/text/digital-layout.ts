@@ -101,10 +101,12 @@ function readAmounts(values: string): InvoiceParsedFields {
   }
 }
 
+/** The net amount is the greater one, in whatever order they were drawn. */
 function findNetAndTax(amounts: string[], total: string): InvoiceParsedFields {
-  for (const [index, amountWithoutTax] of amounts.entries()) {
+  const greatestFirst = amounts.toSorted((a, b) => Math.abs(Number(b)) - Math.abs(Number(a)))
+  for (const [index, amountWithoutTax] of greatestFirst.entries()) {
     const tax = (Number(total) - Number(amountWithoutTax)).toFixed(2)
-    const taxAmount = amounts.find((amount, other) => other !== index && amount === tax)
+    const taxAmount = greatestFirst.find((amount, other) => other !== index && amount === tax)
     if (taxAmount) return { amountWithoutTax, taxAmount }
   }
   return {}
