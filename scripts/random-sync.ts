@@ -1,32 +1,8 @@
-import { messageOf } from '../src/shared/text.ts'
 import { runRandomSync } from '../tests/support/random-sync/index.ts'
+import { trySeeds } from './seeds.ts'
 
 /** `npm run random-sync FIRST LAST [STEPS] [AT_ONCE]`: the random run of two PCs for these seeds. */
-export async function run(values: readonly string[]) {
+export function run(values: readonly string[]) {
   const [first = 1, last = first, stepCount = 100, atOnce = 1] = values.map(Number)
-  // Every core's folder waits for the end of this process to be removed.
-  process.setMaxListeners(0)
-  const seeds = Array.from({ length: last - first + 1 }, (_, index) => first + index).values()
-  const counts: Record<string, { done: number; refused: number }> = {}
-  const failed: number[] = []
-
-  async function runSeeds() {
-    for (const seed of seeds)
-      try {
-        for (const step of await runRandomSync(seed, stepCount)) {
-          const kind = step.replace(/^[PQ] |:.*/g, '')
-          counts[kind] ??= { done: 0, refused: 0 }
-          counts[kind][step.includes(': refused') ? 'refused' : 'done']++
-        }
-        console.log(`Seed ${seed} holds`)
-      } catch (error) {
-        failed.push(seed)
-        console.log(messageOf(error))
-      }
-  }
-
-  await Promise.all(Array.from({ length: atOnce }, runSeeds))
-  console.table(counts)
-  console.log(failed.length ? `Failed: ${failed.join(', ')}` : 'All seeds hold')
-  return failed.length ? 1 : 0
+  return trySeeds({ first, last, atOnce }, (seed) => runRandomSync(seed, stepCount))
 }
