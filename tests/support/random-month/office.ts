@@ -55,6 +55,7 @@ export const DISORDERLY_DEEDS: Record<string, Deed> = {
   'changes a retiree': (office, dice) =>
     office.edit('退休工资', '001', { 其他一: dice.pick([0, 60]) }),
   'sends somebody off': (office) => office.dismiss('在职工资', '001'),
+  'retires somebody': (office) => office.retire(),
   'deletes a row of batch 002': (office) => office.dismiss('在职工资', '002'),
   'strikes off a retiree': (office) => office.dismiss('退休工资', '001'),
   'changes the mode': async (office) => {
@@ -79,9 +80,10 @@ export class Office {
     this.mode = mode
   }
 
-  /** Everybody's travel allowance lies in a batch of its own, as the portal keeps it. */
+  /** Four have a travel allowance, which lies in a batch of its own; one of them is an official. */
   async open() {
     const school = inventSchool(9, this.period)
+    Object.assign(school.rows.在职工资[1], { 工资类别编码: '001', 工资类别名称: '行政' })
     const travel = school.rows.在职工资.slice(0, 4).map((row) => ({
       ...Object.fromEntries(Object.entries(row).slice(0, 8)),
       工资批次编码: '002',
@@ -121,15 +123,33 @@ export class Office {
     })
   }
 
+  async retire() {
+    const { 姓名, 证件号码, 单位编码, 单位名称, 业务年度, 月份 } = await this.dismiss(
+      '在职工资',
+      '001',
+    )
+    return this.pc.request('worksheet:create-record', WORKSHEETS.退休工资, {
+      ...{ 姓名, 证件号码, 单位编码, 单位名称, 业务年度, 月份, 住房补贴: 230 },
+      ...{
+        工资类别编码: '006',
+        工资类别名称: '事业退休',
+        工资批次编码: '001',
+        工资批次名称: '工资',
+      },
+    })
+  }
+
   /** Of a person in batch 001 no other row is left either. */
   async dismiss(table: SalaryTable, batch: string) {
-    const { id, 证件号码 } = await this.#anyRow(table, batch, 2)
+    const person = await this.#anyRow(table, batch, 2)
+    const { id, 证件号码 } = person
     const rows = (await this.tables())[table]
     const gone = rows.filter(
       (row) => row.id === id || (batch === '001' && row.证件号码 === 证件号码),
     )
     for (const row of gone)
       await this.pc.request('worksheet:delete-record', WORKSHEETS[table], row.id)
+    return person
   }
 
   async typeNextMonth() {

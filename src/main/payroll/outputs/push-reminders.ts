@@ -59,8 +59,11 @@ export function listPreviousMonthPushReminders(period: Period): string[] {
   const closed: ClosedMonth = {
     run,
     uploads: listMonthUploads(db, previous),
-    outcomesOf: (kind) =>
-      results.filter((result) => result.kind === kind).map(({ outcome }) => outcome),
+    // The ledger repeats an upload row by row.
+    outcomesOf: (kind) => {
+      const uploads = results.filter((result) => result.kind === kind)
+      return [...new Map(uploads.map(({ at, outcome }) => [at, outcome])).values()]
+    },
   }
   const label = formatPeriodZh(previous)
   return [...remindOfSalary(closed), ...remindOfBackpay(closed)].map((text) => `${label}的${text}`)

@@ -7,7 +7,7 @@ import { listUnsentChanges } from './unsent-changes.ts'
 
 type Tables = Partial<Record<keyof typeof LOCAL_SALARY_TYPE_IDS, Partial<SalaryRow>[]>>
 
-const LEFT = '以下人员已不在工资表中。没有导入文件能让一体化停发，请到一体化处理：'
+const LEFT = '以下工资已从工资表中删去，没有导入文件能让一体化停发，请到一体化处理：'
 
 const sealedOf = (tables: Tables) =>
   Object.entries(tables).flatMap(([name, rows]) =>
@@ -57,7 +57,7 @@ test('whoever left the tables, and changes without a file, are named with their 
     其他工资: [other('甲', 900), other('乙', 900)],
   }
   assert.deepEqual(listUnsentChanges(cacheOf(april), sealed, []), [
-    `${LEFT}\n· 甲 每月 2,700.00\n· 乙 002 批次每月 300.00`,
+    `${LEFT}\n· 甲 在职工资每月 2,700.00\n· 乙 在职工资 002 批次每月 300.00`,
     '以下变动没有导入文件可以带去一体化，请到一体化核对更正：\n· 丁 实发合计 800.00→0.00\n· 甲、乙 实发合计 0.00→900.00\n· 丙 其他一 20.00→600.00',
   ])
 })
@@ -73,6 +73,6 @@ test('without a seal only who was uploaded and then removed is missed', () => {
     at: '',
   }
   assert.deepEqual(listUnsentChanges(cacheOf(february), null, [upload]), [
-    `${LEFT}\n· 丁 每月 1,000.00`,
+    `${LEFT}\n· 丁 在职工资每月 1,000.00`,
   ])
 })

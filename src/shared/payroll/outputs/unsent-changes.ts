@@ -57,7 +57,7 @@ export function listUnsentChanges(
       ]
     : []
   return [
-    ...warningOf('以下人员已不在工资表中。没有导入文件能让一体化停发，请到一体化处理：', removed),
+    ...warningOf('以下工资已从工资表中删去，没有导入文件能让一体化停发，请到一体化处理：', removed),
     ...warningOf('以下变动没有导入文件可以带去一体化，请到一体化核对更正：', changed),
   ]
 }
@@ -99,8 +99,9 @@ function listRemovedRows(
     const { 实发合计 } = computeSalaryTotals(table, (field) => parseNumberLoose(fields[field]))
     const key = idCardBatchKey(idCard, batchCode)
     if (!实发合计 || removed.has(key)) continue
-    const batch = batches.length ? `${batchCode} 批次` : ''
-    const finding = `${batch}每月 ${formatMoneyZh(实发合计)}`
+    const batch = batches.length ? ` ${batchCode} 批次` : ''
+    // Whoever has retired is still in another table.
+    const finding = `${table}${batch}每月 ${formatMoneyZh(实发合计)}`
     removed.set(key, { name: name || idCard, finding })
   }
   return [...removed.values()]
