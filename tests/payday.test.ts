@@ -88,6 +88,8 @@ test('全部打印 needs both printers and ignores a page range', async () => {
   await page.getByRole('option', { name: '凭证打印机' }).click()
   await pageRange.fill('1')
   await press('全部打印')
+  // Each print has a browser window of its own; a busy machine needs minutes for all of them.
+  await see(/第 4 项，共 6 项/)
   await see(/已发送 6 项到打印机/)
 
   const printers = app.printed.map(({ printerName }) => printerName.slice(0, 2))

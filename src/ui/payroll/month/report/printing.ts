@@ -6,6 +6,7 @@ import type { PrintJobRequest } from '../../../../shared/print/jobs.ts'
 import { salaryApi } from '../../../bridge.ts'
 import { showError, showToast } from '../../../kit/index.ts'
 import { ensurePrintFontReady, parsePrintPageRange, toPageRanges } from '../../../print/index.ts'
+import { hasPermission } from '../../../state/index.ts'
 import type { MonthState } from '../month-state.ts'
 import type { PrintSettingsState } from './print-settings.ts'
 import { FIXED_REPORT_TABS, isSalaryTab, VOUCHER_TAB } from './report-sheets.ts'
@@ -90,9 +91,11 @@ export function usePrinting(
     work: (assertUnchanged: () => void) => Promise<void>,
   ) {
     if (view.isLocked) return
-    const noted = printStateFingerprint.value
     view.isPrinting = true
     try {
+      // Else the next poll may find the month's files elsewhere, when half of it is printed.
+      if (hasPermission('payroll.edit')) await month.detectSources().catch(console.warn)
+      const noted = printStateFingerprint.value
       await work(() => {
         if (printStateFingerprint.value !== noted)
           throw new Error('打印期间月份、报表或排版已变化，请核对后重新打印')
