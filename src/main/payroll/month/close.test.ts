@@ -283,7 +283,7 @@ test('the next month carries its changes, retired back pay and final deductions 
   assert.deepEqual([await readTables(core), readSources(core)], [tables, sources])
 })
 
-test('without a log of the moves, sources go back by their names or stay in the archive', async () => {
+test('without a log of the moves, sources go back by their names', async () => {
   await using core = await startTestCore(LAST_DAY)
   const input = await prepareMonth(core)
   const { run } = await generateMonth(core, input)
@@ -294,9 +294,14 @@ test('without a log of the moves, sources go back by their names or stay in the 
   writeFileSync(path.join(archiveDir, takenName), '')
 
   const { files } = await closeMonth(core, run.id)
-  const declaration = readFileSync(files[0])
+  assert.equal(path.basename(files[1]), '个税_20250331_个税计算表_2.xlsx')
+  const archived = files.slice(0, 2).map((file) => readFileSync(file))
   await core.sql('DELETE FROM file_operation_logs')
   await cancel(core, run.id)
-  assert.deepEqual(readFileSync(input.socialSecurityWorkbookPath ?? ''), declaration)
-  assert.deepEqual(readdirSync(archiveDir).sort(), [takenName, '个税_20250331_个税计算表_2.xlsx'])
+  const { socialSecurityWorkbookPath = '', taxWorkbookPath = '' } = input
+  assert.deepEqual(
+    [socialSecurityWorkbookPath, taxWorkbookPath].map((file) => readFileSync(file)),
+    archived,
+  )
+  assert.deepEqual(readdirSync(archiveDir), [takenName])
 })

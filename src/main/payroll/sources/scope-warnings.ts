@@ -2,7 +2,7 @@
 
 import path from 'node:path'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
-import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources/sources.ts'
+import { ACTIVE_SHEET_NAME, receivedFileName } from '../../../shared/payroll/sources/sources.ts'
 import { monthsNamedIn } from '../../../shared/payroll/sources/title-months.ts'
 import {
   formatPeriodZh,
@@ -42,7 +42,7 @@ async function warnOfTitle(period: Period, workbookPath: string) {
   const months = await readTitleMonths(workbookPath)
   if (!months.length || months.some((month) => samePeriod(month, period))) return undefined
   const named = months.map(formatPeriodZh).join('、')
-  return `工资表“${path.basename(workbookPath)}”的“${ACTIVE_SHEET_NAME}”标题写的是${named}，本次处理的是${formatPeriodZh(period)}。请确认没有用错月份的工资表；只是标题忘了改的，可以继续。`
+  return `工资表“${receivedFileName(path.basename(workbookPath))}”的“${ACTIVE_SHEET_NAME}”标题写的是${named}，本次处理的是${formatPeriodZh(period)}。请确认没有用错月份的工资表；只是标题忘了改的，可以继续。`
 }
 
 async function warnOfOtherWorkbook(period: Period, workbookPath: string) {
@@ -51,7 +51,7 @@ async function warnOfOtherWorkbook(period: Period, workbookPath: string) {
     (version) => version.status === 'current' && version.sha256 === sha256,
   )
   if (isKnown) return undefined
-  return `工资表“${path.basename(workbookPath)}”不是${formatPeriodZh(period)}上次生成时用的那一份，可能是以后月份的。请确认它就是这个月的工资表。`
+  return `工资表“${receivedFileName(path.basename(workbookPath))}”不是${formatPeriodZh(period)}上次生成时用的那一份，可能是以后月份的。请确认它就是这个月的工资表。`
 }
 
 async function readTitleMonths(workbookPath: string) {

@@ -2,7 +2,10 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { utcTimestamp } from '../../../shared/dates.ts'
-import type { SourceVersionKind } from '../../../shared/payroll/sources/sources.ts'
+import {
+  receivedFileName,
+  type SourceVersionKind,
+} from '../../../shared/payroll/sources/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { withoutReservedSigns } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
@@ -33,7 +36,7 @@ export async function archiveSourceVersionCopy(
   const folder = tempRootPath('source-versions', payrollPeriodKey(period), kind)
   await mkdir(folder, { recursive: true })
   const prefix = `${utcTimestamp(now(), '_', 2)}_${sha256.slice(0, 12)}`
-  const name = withoutReservedSigns(sourceName)
+  const name = withoutReservedSigns(receivedFileName(sourceName))
   let target = path.join(folder, `${prefix}_${name}`)
   for (let counter = 1; existsSync(target); counter++)
     target = path.join(folder, `${prefix}_${counter}_${name}`)

@@ -4,6 +4,7 @@ import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts
 import {
   normalizeSourceVersionKind,
   type ParsedMonthlySources,
+  receivedFileName,
   type SourceFileVersion,
   type SourceVersionKind,
   sourceVersionKindLabel,
@@ -154,7 +155,7 @@ function markPeriodRunsOutdatedForSource(db: Connection, { year, month }: Period
 function currentRowOf({ filePath, rowCount, totalAmount, summary }: MonthlyPayrollSourceEntry) {
   return {
     file_path: filePath,
-    file_name: path.basename(filePath),
+    file_name: receivedFileName(path.basename(filePath)),
     row_count: rowCount,
     total_amount: totalAmount,
     summary_json: JSON.stringify(summary),

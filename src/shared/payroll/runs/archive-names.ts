@@ -1,6 +1,7 @@
 /** What the files of a closed month are called in its folder. */
 
 import { fileNameOf } from '../../text.ts'
+import { receivedFileName } from '../sources/sources.ts'
 import type { MonthlyPayrollRun } from './runs.ts'
 
 /** Such as 社保_20250331_社保未申报汇总.xlsx. */
@@ -43,10 +44,14 @@ export function runPrintSources(run?: MonthlyPayrollRun, salaryPath?: string, ta
   }
 }
 
-/** Also knows the names that earlier versions gave. */
+/**
+ * Also knows the names that earlier versions gave, and the number that a copy gets where another one
+ * has its name.
+ */
 export function matchesArchiveFileName(fileName: string, label: string, baseName: string): boolean {
+  const spellings = [fileName, fileName.replace(/_\d+(?=\.[^.]+$)/, '')]
   const isNamed = (prefix: string, name: string) =>
-    fileName.startsWith(`${prefix}_`) && fileName.endsWith(`_${name}`)
+    spellings.some((one) => one.startsWith(`${prefix}_`) && one.endsWith(`_${name}`))
   return (
     isNamed(label, baseName) ||
     isNamed(label, cleanedName(baseName)) ||
@@ -55,7 +60,7 @@ export function matchesArchiveFileName(fileName: string, label: string, baseName
 }
 
 function cleanedName(baseName: string) {
-  const name = baseName
+  const name = receivedFileName(baseName)
     .replace(/工资报账(月结)?[_-]?/g, '')
     .replace(/_+/g, '_')
     .replace(/^[_-]+/, '')

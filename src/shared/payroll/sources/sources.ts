@@ -6,6 +6,11 @@ import type { FurtherTaxList } from './tax-lines.ts'
 /** The sheet of the salary workbook that holds those in service. */
 export const ACTIVE_SHEET_NAME = '公办在职'
 
+/** Our own copies have the time and a digest in front, and after a switch back one is a source too. */
+export function receivedFileName(fileName: string): string {
+  return fileName.replace(/^(\d{8}_\d{6}_\d\d_[\da-f]{12}_)+/, '')
+}
+
 export interface ParsedSalaryWorkbook {
   /** The total row of 公办在职. */
   active: Record<string, number>

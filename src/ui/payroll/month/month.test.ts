@@ -92,7 +92,6 @@ test('a past month prints its own workbook, or the copies that its close made', 
     period: MARCH,
     displayedRun: run({ sourceSalaryPath: 'D:\\导入\\工资报账_三月.xlsx', archiveManifest }),
     sources: resolveSources('2025-03', [], { salaryWorkbookPath: '四月.xlsx' }),
-    versions: [],
   }
   const past = resolveSalaryPrintSource('salary-workbook', { ...month, isCurrentMonth: false })
   assert.equal(past?.salaryWorkbookPath, 'D:\\导入\\工资报账_三月.xlsx')
@@ -108,13 +107,4 @@ test('a past month prints its own workbook, or the copies that its close made', 
         ?.salaryWorkbookPath,
       archiveManifest[1],
     )
-  const versions = [{ kind: 'salary', status: 'current', archivePath: '副本' }]
-  const withoutArchive = {
-    ...{ ...closed, isCurrentMonth: true, versions: versions as SourceFileVersion[] },
-    displayedRun: { ...closed.displayedRun, archiveManifest: [] },
-  }
-  assert.equal(
-    resolveSalaryPrintSource('salary-workbook', withoutArchive)?.salaryWorkbookPath,
-    '副本',
-  )
 })

@@ -1,10 +1,9 @@
 import type { DataSourceMode } from '../../../../shared/payroll/month/input.ts'
 import { runPrintSources } from '../../../../shared/payroll/runs/archive-names.ts'
 import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
-import type { SourceFileVersion } from '../../../../shared/payroll/sources/sources.ts'
-import { type Period, payrollPeriodKey } from '../../../../shared/periods.ts'
+import type { Period } from '../../../../shared/periods.ts'
 import type { PrintJobRequest } from '../../../../shared/print/jobs.ts'
-import { type ResolvedSources, resolveSources } from '../sources.ts'
+import type { ResolvedSources } from '../sources.ts'
 
 /** What of a print job names the salary data. */
 export type SalaryPrintSource = Pick<
@@ -17,13 +16,12 @@ interface ViewedMonth {
   isCurrentMonth: boolean
   displayedRun?: MonthlyPayrollRun
   sources: ResolvedSources
-  versions: readonly SourceFileVersion[]
 }
 
 /** For a past or closed month the run's own files count: the import folder holds a later month's. */
 export function resolveSalaryPrintSource(
   mode: DataSourceMode,
-  { period, isCurrentMonth, displayedRun: run, sources, versions }: ViewedMonth,
+  { period, isCurrentMonth, displayedRun: run, sources }: ViewedMonth,
 ): SalaryPrintSource | undefined {
   if (mode === 'integrated') {
     const { year, month } = run ?? period
@@ -34,14 +32,11 @@ export function resolveSalaryPrintSource(
       taxWorkbookFallbackPaths: [],
     }
   }
-  // Without files in the folder these are the copies of what the closed month was made from.
-  const { salary, tax } = run?.archivedAt
-    ? resolveSources(payrollPeriodKey(period), versions)
-    : sources
+  const isOpen = isCurrentMonth && !run?.archivedAt
   const choose = (effective?: string, recorded?: string | null) =>
-    (isCurrentMonth || run?.archivedAt ? effective || recorded : recorded || effective) || undefined
-  const salaryWorkbookPath = choose(salary.path, run?.sourceSalaryPath)
+    (isOpen ? effective || recorded : recorded || effective) || undefined
+  const salaryWorkbookPath = choose(sources.salary.path, run?.sourceSalaryPath)
   if (!salaryWorkbookPath) return undefined
-  const taxPath = choose(tax.path, run?.sourceTaxPath)
+  const taxPath = choose(sources.tax.path, run?.sourceTaxPath)
   return { workbookMonth: period, ...runPrintSources(run, salaryWorkbookPath, taxPath) }
 }
