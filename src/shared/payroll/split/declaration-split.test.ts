@@ -3,8 +3,10 @@ import { test } from 'node:test'
 import { ID_CARDS, type Someone } from '../../../../tests/support/salary-tables.ts'
 import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
 import { parseYearMonth } from '../../temp-payroll/year-month.ts'
+import type { ParsedSalaryWorkbook } from '../sources/sources.ts'
 import { classifySocialRow, type SocialDeclarationRow } from './declaration.ts'
 import { buildSocialDeclarationSplit } from './declaration-split.ts'
+import { insuranceBasisOfWorkbook } from './insurance-basis.ts'
 import { buildTaxPersonnelScope } from './tax-scope.ts'
 
 type Declared = Partial<SocialDeclarationRow>
@@ -231,3 +233,16 @@ const taxRefusals: [[Someone, number][], withheld: number | null, RegExp][] = [
 for (const [taxes, withheld, message] of taxRefusals)
   test(`the tax file is refused: ${message.source}`, () =>
     assert.throws(() => scopeOf(taxes, withheld), message))
+
+test('an unformatted workbook counts with what each person pays in cents', () => {
+  const activePeople = [76.253, 76.253].map((amount) => ({
+    idCard: '',
+    values: { 失业保险: amount },
+  }))
+  const basisOf = (total: number) =>
+    insuranceBasisOfWorkbook({
+      active: { 失业保险: total },
+      activePeople,
+    } as unknown as ParsedSalaryWorkbook).personal.unemployment
+  assert.deepEqual([basisOf(152.506), basisOf(152.51)], [152.5, 152.51])
+})

@@ -2,7 +2,7 @@
 
 import { normalizeIdCardKey } from '../../identity.ts'
 import { distinct } from '../../lists.ts'
-import { parseNumberLoose, sumMoney } from '../../money.ts'
+import { parseNumberLoose, roundMoney, sumMoney } from '../../money.ts'
 import type { AmountsByKind } from '../../temp-payroll/insurance-kinds.ts'
 import { toTrimmedText } from '../../text.ts'
 import type { HistorySalaryRecord } from '../history/history.ts'
@@ -71,16 +71,19 @@ export function buildInsuranceBasis(
 export function insuranceBasisOfWorkbook(salary: ParsedSalaryWorkbook): PersonalInsuranceBasis {
   const { active, activePeople } = salary
   const idCards = distinct(activePeople.map(({ idCard }) => idCard).filter(Boolean))
+  // Cells without a format add up fractions of a cent; declared is what each person pays in cents.
+  const paid = (total: number, field: string) =>
+    roundMoney(total) === total ? total : sumOfPeople(activePeople, field)
   return {
     headcount: idCards.length,
     partlyInsuredCount: countPartlyInsured(activePeople),
     idCards,
     personal: {
-      'pension-institution': active.养老保险,
-      annuity: active.职业年金,
-      unemployment: active.失业保险,
+      'pension-institution': paid(active.养老保险, '养老保险缴费'),
+      annuity: paid(active.职业年金, '职业年金缴费'),
+      unemployment: paid(active.失业保险, '失业保险'),
     },
-    medicalPersonalMerged: active.医保大病统筹,
+    medicalPersonalMerged: paid(active.医保大病统筹, '医疗保险'),
   }
 }
 
