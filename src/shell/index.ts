@@ -95,7 +95,7 @@ export function createShell(startArguments: readonly string[]): Shell {
     if (!excelWork.size) return
     await showDuring(
       programName,
-      'Excel 正在保存文件，完成后程序自动退出。一直没有完成时，请在任务管理器中结束 Excel',
+      'Excel 正在保存文件，完成后程序自动退出。一直没有完成时，请在任务管理器的“后台进程”里结束 Microsoft Excel',
       () => Promise.allSettled(excelWork),
     )
   }

@@ -58,7 +58,7 @@ export function openWorkbook(workbookPath: string, withoutExcel: string) {
   }
   $workbook = Repeat-WhileBusy { $excel.Workbooks.Open(${quote(workbookPath)}, 3, $false) }
   if ($workbook.ReadOnly) {
-    throw '文件是只读的，或正在别处打开。请关闭该文件后重试；找不到打开它的窗口时，请在任务管理器中结束 Excel'
+    throw '文件是只读的，或正在别处打开。请关闭该文件后重试；找不到打开它的窗口时，请在任务管理器的“后台进程”里结束 Microsoft Excel'
   }`
 }
 

@@ -72,7 +72,7 @@ export async function startPowerShell(args: readonly string[]): Promise<EndedPro
     return { exitCode: exitCode ?? 1, output, errorOutput: textOf(errorOutput) }
   } catch (error) {
     if (!limit.aborted) throw error
-    const errorOutput = `等了 ${LONGEST_RUN_MINUTES} 分钟仍未完成，已停止。请在任务管理器中结束 Excel，检查文件后重试`
+    const errorOutput = `等了 ${LONGEST_RUN_MINUTES} 分钟仍未完成，已停止。请在任务管理器的“后台进程”里结束 Microsoft Excel，检查文件后重试`
     return { exitCode: 1, output: '', errorOutput }
   }
 }

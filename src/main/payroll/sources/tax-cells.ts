@@ -4,7 +4,7 @@ import { columnIndex } from '../../../shared/columns.ts'
 import { roundMoney } from '../../../shared/money.ts'
 import {
   ACTIVE_SHEET_NAME,
-  salaryTaxDiffersFromTaxFile,
+  peopleWithOtherTax,
   type TaxAmounts,
 } from '../../../shared/payroll/sources/sources.ts'
 import {
@@ -30,18 +30,14 @@ export async function withTaxWritten(bytes: Buffer, taxes: TaxAmounts): Promise<
   if (!written) throw new Error('本机没有 Excel，只能回写 .xlsx 工资表，请另存为 .xlsx 后重试')
 
   const sheet = await readActiveSheet(written)
-  if (!hasTaxes(sheet, taxes))
+  if (peopleWithOtherTax(readActiveWorkbookPeople(sheet), taxes).length)
     throw new Error('写入后读回的个税不一致，工资表未改动。请重新另存为 .xlsx 后重试')
   return (await withCentsOfTotalShown(written, sheet)) ?? written
 }
 
-/** Whether a workbook that Excel has written reads back with each person's tax. */
-export async function holdsTaxes(bytes: Buffer, taxes: TaxAmounts): Promise<boolean> {
-  return hasTaxes(await readActiveSheet(bytes), taxes)
-}
-
-function hasTaxes(sheet: WorkbookSheet, taxes: TaxAmounts) {
-  return !salaryTaxDiffersFromTaxFile({ activePeople: readActiveWorkbookPeople(sheet) }, taxes)
+/** The people whose tax is missing in a workbook that Excel has written. */
+export async function findPeopleWithoutTax(bytes: Buffer, taxes: TaxAmounts) {
+  return peopleWithOtherTax(readActiveWorkbookPeople(await readActiveSheet(bytes)), taxes)
 }
 
 /** Amounts are read as shown, so a total in whole yuan would lose its cents at the next reading. */

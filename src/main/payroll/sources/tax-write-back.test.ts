@@ -119,7 +119,7 @@ test('Excel gets the tax of 2,000 people in a data file that does not stay', asy
   const writeBack = await prepare(business.root, salarySheets(inventSchool()))
   for (const { idCard } of inventSchool(2000).people) writeBack.taxes[idCard] = 12.34
   await assert.rejects(writeTaxBackIntoSalaryWorkbook(writeBack), {
-    message: /^Excel 回写工资表个税失败：.*没有全部写入/,
+    message: /^Excel 回写工资表个税失败：王文华 的个税没有写进/,
   })
 
   written = await withTaxWritten(writeBack.bytes, writeBack.taxes)

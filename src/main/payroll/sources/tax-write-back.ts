@@ -6,6 +6,7 @@ import {
   salaryTaxDiffersFromTaxFile,
   type TaxAmounts,
 } from '../../../shared/payroll/sources/sources.ts'
+import { listNames } from '../../../shared/payroll/sources/tax-lines.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
@@ -13,7 +14,7 @@ import { shell } from '../../app/environment.ts'
 import { replaceFile, setModifiedTime, uniqueFilePathInDir } from '../../app/files.ts'
 import { tempPeriodPath } from '../../app/instance/index.ts'
 import { runPowerShellEncodedCommand, withScriptDataFile } from '../../excel/index.ts'
-import { holdsTaxes, withTaxWritten } from './tax-cells.ts'
+import { findPeopleWithoutTax, withTaxWritten } from './tax-cells.ts'
 import { buildTaxWriteBackScript } from './tax-script.ts'
 import { releaseArchiveCopy } from './versions.ts'
 
@@ -53,9 +54,10 @@ async function writeWithExcel(writeBack: TaxWriteBack) {
     // Excel has ended by now; before that its last save would set the time again.
     setModifiedTime(workbookPath, writtenAt)
   })
-  if (!(await holdsTaxes(await readFile(workbookPath), writeBack.taxes)))
+  const missed = await findPeopleWithoutTax(await readFile(workbookPath), writeBack.taxes)
+  if (missed.length)
     throw new Error(
-      `${FAILURE_LABEL}：Excel 已结束，但工资表里的个税没有全部写入。请确认杀毒软件没有拦截 Excel 和 PowerShell，然后重试`,
+      `${FAILURE_LABEL}：${listNames(missed.map(({ name }) => name))} 的个税没有写进工资表。请自己填进工资表并保存，然后重试；所有人的都没有写进时，请先确认杀毒软件没有拦截 Excel 和 PowerShell`,
     )
   return backupPath
 }

@@ -147,7 +147,14 @@ export function salaryTaxDiffersFromTaxFile(
   { activePeople }: Pick<ParsedSalaryWorkbook, 'activePeople'>,
   taxes: TaxAmounts,
 ): boolean {
-  return activePeople.some(
+  return peopleWithOtherTax(activePeople, taxes).length > 0
+}
+
+export function peopleWithOtherTax(
+  people: readonly SalaryWorkbookPerson[],
+  taxes: TaxAmounts,
+): SalaryWorkbookPerson[] {
+  return people.filter(
     ({ idCard, values }) =>
       idCard in taxes && roundMoney(taxes[idCard]) !== roundMoney(values.当月个人所得税),
   )

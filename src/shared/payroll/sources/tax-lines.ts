@@ -71,7 +71,7 @@ export function findTaxLeftOut(
   return undefined
 }
 
-function listNames(names: readonly string[]): string {
+export function listNames(names: readonly string[]): string {
   return names.slice(0, 3).join('、') + (names.length > 3 ? ` 等 ${names.length} 人` : '')
 }
 
