@@ -262,7 +262,11 @@ test('of two batches with one number the reverted one makes room', async () => {
   const { batchNo } = await reimburseInvoices(p, '2025-03-10', [{ summary: 'P' }])
   await reimburseInvoices(q, '2025-03-10', [{ summary: 'Q' }])
   await sync(p)
-  for (const pc of [q, p]) assert.match((await sync(pc)).warnings[0], /同号批次/)
+  const [file] = packagesIn(folder)
+  utimesSync(file, new Date('2025-02-01'), new Date('2025-02-01'))
+  assert.match((await sync(q)).warnings[0], /同号批次.*这个包会自动重试/)
+  assert.ok(existsSync(file))
+  assert.match((await sync(p)).warnings[0], /同号批次/)
   await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
   for (const pc of [q, p]) assert.deepEqual((await sync(pc)).warnings, [])
   for (const pc of [q, p]) {

@@ -12,7 +12,12 @@ import {
   syncStatus,
 } from '../../../tests/support/two-pcs.ts'
 
-const [p, q, replacement] = await Promise.all([1, 2, 3].map(() => startTestCore(PAYDAY_PC)))
+// The replacement is bought later: its packages must be newer than those of the lost PC.
+const [p, q, replacement] = await Promise.all(
+  [{}, {}, { now: '2025-03-20T09:00:00' }].map((later) =>
+    startTestCore({ ...PAYDAY_PC, ...later }),
+  ),
+)
 after(() => Promise.all([p, q, replacement].map((pc) => pc.stop())))
 const firstSyncFile = await p.login().then(() => createFirstSyncFile(p))
 

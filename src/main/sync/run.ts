@@ -114,16 +114,20 @@ async function exchangeIn(folder: string, db: Connection, manualRunId?: number) 
   const key = await loadPairingKey(ensureSelfSyncNode(db))
   const ferry: Ferry = { db, folder, key, tables: readRecordTables(db), manualRunId }
   const found = await listPackageFiles(folder)
+  const read: string[] = []
   for (const file of found)
-    await receiveFile(ferry, file, counts).catch((error) => {
-      counts.failedPackages++
-      counts.warnings.push(`${path.basename(file)}：${messageOf(error)}`)
-    })
+    await receiveFile(ferry, file, counts).then(
+      () => read.push(file),
+      (error) => {
+        counts.failedPackages++
+        counts.warnings.push(`${path.basename(file)}：${messageOf(error)}`)
+      },
+    )
   await transact(releaseAcknowledgedSnapshots)
   await send(ferry, counts)
   counts.deletedPackages += await removeAcknowledgedLegacyPackages(ferry)
   // Only now: by the clock of this PC, or after weeks in a drawer, what has just been read was stale.
-  const { deleted, warnings } = await cleanupStaleSyncPackages(folder, now(), found)
+  const { deleted, warnings } = await cleanupStaleSyncPackages(folder, now(), read)
   counts.deletedPackages += deleted
   counts.warnings.push(...warnings)
   if (hasParted(db) && !counts.warnings.some((warning) => warning.includes(PARTED)))

@@ -14,17 +14,17 @@ export interface StalePackageCleanupResult {
 
 /**
  * Nothing is lost by it: what the other PC has not acknowledged goes into the next package again. A
- * package that is not among `known` has just arrived and was not read yet, whatever its time says.
+ * package that is not among `read` has just arrived or waits to be tried again, whatever its time says.
  */
 export async function cleanupStaleSyncPackages(
   pairFolder: string,
   time: Date,
-  known: readonly string[],
+  read: readonly string[],
 ): Promise<StalePackageCleanupResult> {
   const root = await realpath(pairFolder)
-  const knownNames = known.map((file) => path.basename(file))
+  const readNames = read.map((file) => path.basename(file))
   const isUnread = (folderName: string, name: string) =>
-    !folderName && isSyncPackageFileName(name) && !knownNames.includes(name)
+    !folderName && isSyncPackageFileName(name) && !readNames.includes(name)
   const result: StalePackageCleanupResult = { deleted: 0, warnings: [] }
   const warn = (text: string) => (error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') result.warnings.push(`${text}，${messageOf(error)}`)

@@ -30,9 +30,7 @@ export async function chooseSyncMediaFolder() {
   })
   if (!chosen) return
   const folder = syncMediaFolderFor(chosen)
-  await mkdir(folder, { recursive: true }).catch((cause) => {
-    throw new Error(`无法建立“${folder}”。请确认摆渡盘已插好、可以写入，然后重试`, { cause })
-  })
+  await makeFolder(folder)
   const marker = {
     format: 'qinghe.unified-sync.media',
     version: 1,
@@ -49,7 +47,7 @@ export async function resolveSyncPairFolder(db: Connection): Promise<string> {
   const mediaPath = readMediaPath(db)
   if (!existsSync(mediaPath)) throw new Error('尚未选择可用的摆渡盘目录，请先在同步窗口中选择')
   const folder = path.join(mediaPath, readLocalSyncIdentity(db).syncPairId)
-  await mkdir(folder, { recursive: true })
+  await makeFolder(folder)
   return folder
 }
 
@@ -77,6 +75,12 @@ export async function moveToRejectedFolder(filePath: string): Promise<string> {
   } catch {
     return ''
   }
+}
+
+async function makeFolder(folder: string) {
+  await mkdir(folder, { recursive: true }).catch((cause) => {
+    throw new Error(`无法建立“${folder}”。请确认摆渡盘已插好、可以写入，然后重试`, { cause })
+  })
 }
 
 function syncMediaFolderFor(chosen: string): string {
