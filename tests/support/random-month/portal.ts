@@ -71,6 +71,20 @@ export class PortalMonth {
     }
   }
 
+  /** Whose pay these files would still change. */
+  whoLacks(files: readonly PortalFile[]): string[] {
+    const later = new PortalMonth(this.#begin)
+    later.#changes.push(...this.#changes)
+    later.#backpay.push(...this.#backpay)
+    for (const file of files) later.receive(file)
+    const now = this.pays()
+    return [...later.pays()].flatMap(([idCard, { name, cents }]) => {
+      const there = now.get(idCard)?.cents ?? {}
+      const isSame = Object.keys(cents).every((item) => cents[item] === (there[item] ?? 0))
+      return isSame ? [] : [name]
+    })
+  }
+
   pays(): Payroll {
     const tables = structuredClone(this.#begin)
     for (const { table, rows } of this.#changes)
