@@ -12,7 +12,8 @@ const DOCUMENT =
  */
 export async function openDocument(file: string): Promise<string> {
   const isFolder = statSync(file, { throwIfNoEntry: false })?.isDirectory()
-  if (!isFolder && !DOCUMENT.test(file))
+  // The system would also take an address, and start whatever program its scheme names.
+  if (!path.isAbsolute(file) || (!isFolder && !DOCUMENT.test(file)))
     return `“${path.basename(file)}”不是报表、发票或备份文件，程序不会打开它`
   return shell().openPath(file)
 }
