@@ -120,3 +120,14 @@ test('the statistics on view follow a sync', async () => {
   await dialog.getByRole('button', { name: '同步数据' }).click()
   await page.getByRole('row', { name: /^苗族/ }).waitFor()
 })
+
+test('a PC rebuilds, and makes the next first-sync file itself', async () => {
+  await press('重建首次同步')
+  await press('确认重建')
+  await dialog.getByText('尚未初始化').waitFor()
+  await q.queueDialogs(join(q.root, 'first.zip'))
+  await press('本机作为基准端：创建首次同步包')
+  await press('创建首次同步包')
+  await dialog.getByText('首次同步包已生成。').waitFor()
+  assert.equal((await q.request('sync:get-status')).baselineRole, 'authority')
+})

@@ -40,7 +40,8 @@ async function printedPages(button: string, toast: string) {
 test('each form is one page of its paper, with only its values unless overprint is off', async () => {
   await openPanel()
   await press('打印设置')
-  await page.locator('.el-checkbox', { hasText: '学校报销单' }).click()
+  for (const form of ['学校报销单', '财务支出审核监督表'])
+    await page.locator('.el-checkbox', { hasText: form }).click()
   await page.locator('tr', { hasText: '登记单' }).locator('.el-switch').first().click()
   await press('保存并关闭')
   await see('打印设置已保存')
@@ -48,14 +49,21 @@ test('each form is one page of its paper, with only its values unless overprint 
   await tick('CL20240001')
   const pages = await printedPages(
     '全部打印',
-    '已发送到打印机 报表打印机：登记单、报销单、学校报销单',
+    '已发送到打印机 报表打印机：登记单、报销单、学校报销单、财务支出审核监督表',
   )
   const sizes = pages.map(({ widthMm, heightMm }) => [widthMm, heightMm].map(Math.round).join('×'))
-  assert.deepEqual(sizes, ['230×140', '230×140', '225×135'])
+  assert.deepEqual(sizes, ['230×140', '230×140', '225×135', '225×135'])
   assert.match(pages[0].text, /出差登记单.*澄阜至岳麓/)
   assert.match(pages[1].text, /肆佰叁拾伍元伍角/)
   assert.doesNotMatch(pages[1].text, /合计|差旅费/)
   assert.match(pages[2].text, /¥43550/)
+  assert.match(pages[3].text, /肆佰叁拾伍元伍角/)
+
+  await page.getByRole('button', { name: '查看填报' }).first().click()
+  const details = page.getByRole('dialog', { name: '差旅填报情况' })
+  await details.getByText('CL2024000').waitFor()
+  await page.keyboard.press('Escape')
+  await details.waitFor({ state: 'hidden' })
 
   await tick('CL20240002')
   assert.deepEqual(

@@ -327,3 +327,38 @@ test('a batch change that fails on the way says how far it came', async () => {
   await rows().filter({ hasText: '003' }).first().waitFor()
   assert.equal(await rows().filter({ hasText: '003' }).count(), 1)
 })
+
+test('a record is read, deleted alone and with others, and the rest cleared', async () => {
+  const list = async () => (await app.sql('SELECT 姓名 FROM 教职工学历')).map((row) => row.姓名)
+  await app.sql('DELETE FROM 教职工学历')
+  await app.sql(`
+    INSERT INTO 教职工学历 (教职工身份证号, 姓名, 毕业院校)
+    VALUES ('999999199001010016', '王文华', '甲学院'), ('', '学一', '乙学院'),
+      ('', '学二', '丙学院'), ('', '学三', '丁学院')`)
+  await app.sql(`
+    INSERT INTO 在编教职工基本信息 (身份证号码, 姓名) VALUES ('999999199001010016', '王文华')`)
+  await show('人事管理', '教职工学历')
+  await rows().filter({ hasText: '学一' }).getByText('乙学院').click()
+  await app.page.locator('aside').getByText('乙学院').waitFor()
+  await button('删除', app.page.locator('aside')).click()
+  await button('删除', app.page.getByRole('dialog')).click()
+  await see('已删除')
+  assert.deepEqual(await list(), ['王文华', '学二', '学三'])
+  await select('学二', '学三')
+  await button('删除选中（2）').click()
+  await button('删除', app.page.getByRole('dialog')).click()
+  await see('已删除 2 条')
+  assert.deepEqual(await list(), ['王文华'])
+
+  await show('人事管理', '在编教职工基本信息')
+  await app.page.getByText('全部', { exact: true }).first().click()
+  await rows().filter({ hasText: '王文华' }).getByText('王文华').click()
+  await app.page.locator('aside').getByRole('tab', { name: /学历/ }).click()
+  await app.page.locator('aside').getByText('甲学院').waitFor()
+
+  await show('人事管理', '教职工学历')
+  await button('清空本表').click()
+  await button('清空', app.page.getByRole('dialog')).click()
+  await see('已清空 1 行')
+  assert.deepEqual(await list(), [])
+})
