@@ -14,6 +14,7 @@ export interface DuplicateHint {
 }
 
 const NAMED_MATCHES = 3
+const CLEARED = '不是重复，已消除疑似重复标记'
 
 const RISK_LEVELS = {
   high: { kind: 'danger', inList: '高风险', inReview: '高风险' },
@@ -74,8 +75,13 @@ export function duplicateHintOf(matches: readonly StoredRow[]): DuplicateHint | 
 /** The invoice's notes with the line that records who was compared, and when. */
 export function notesAfterClearing(invoice: TableRow, matches: readonly StoredRow[], day: string) {
   const ids = idsOf(matches) || `#${invoice.dup_warning_id ?? '?'}`
-  const auditLine = `${day} 人工核对：与 ${ids} 不是重复，已消除疑似重复标记`
+  const auditLine = `${day} 人工核对：与 ${ids} ${CLEARED}`
   return [toTrimmedText(invoice.notes), auditLine].filter(Boolean).join('\n')
+}
+
+/** The notes reach the other PC, the mark does not. */
+export function wasCleared(invoice: TableRow): boolean {
+  return textOf(invoice.notes).includes(CLEARED)
 }
 
 function idsOf(matches: readonly StoredRow[]): string {

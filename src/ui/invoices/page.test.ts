@@ -329,6 +329,11 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   await store(sampleInvoice(301, { ...line, invoice_no: '' }))
   await store(sampleInvoice(302, { ...paid, pay_amount: 13 }))
   await store(sampleInvoice(303, { ...line, pay_amount: 13 }))
+  // As on the other PC, which gets the notes of a cleared mark, but no mark.
+  await store(sampleInvoice(304, { ...paid, pay_amount: 14, invoice_no: '' }))
+  const notes = '2024-03-20 人工核对：与 #7 不是重复，已消除疑似重复标记'
+  await store(sampleInvoice(305, { ...line, pay_amount: 14, invoice_no: '', notes }))
+  await app.sql('UPDATE invoice SET dup_warning_id = NULL')
   await openPage()
   await page.getByPlaceholder('发票号/销方/收款人').fill('未商店')
   await press('搜索')
@@ -338,7 +343,7 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   await see('所选发票中有 1 张与已报销的发票相似')
   await see('· 未商店 ¥12.00（开票日期 2024-03-02）：已在批次 20240302001 报销')
   await press('不是重复，继续报账')
-  await see('本次选择 2 张')
+  await see('本次选择 3 张')
 })
 
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {

@@ -5,6 +5,7 @@ import {
   isReimbursed,
   mayBeSameInvoice,
   softDuplicateQueryOf,
+  wasCleared,
 } from '../../../shared/invoices/soft-duplicates.ts'
 import { yuanAmountText } from '../../../shared/reimbursement/amount-texts.ts'
 import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
@@ -12,10 +13,9 @@ import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
 import { confirmDeed } from '../../kit/index.ts'
 
-/** Asks once for all marked invoices that resemble reimbursed ones; without any it asks nothing. */
+/** Asks once for all invoices that resemble reimbursed ones; without any it asks nothing. */
 export async function confirmRepeats(invoices: readonly StoredRow[]): Promise<boolean> {
-  const marked = invoices.filter(({ dup_warning_id }) => dup_warning_id)
-  const lines = (await Promise.all(marked.map(describeRepeat))).flatMap((line) => line ?? [])
+  const lines = (await Promise.all(invoices.map(describeRepeat))).flatMap((line) => line ?? [])
   if (!lines.length) return true
   const heading = `所选发票中有 ${lines.length} 张与已报销的发票相似，可能是同一张票再次登记，继续会重复付款：`
   return confirmDeed({
@@ -26,10 +26,15 @@ export async function confirmRepeats(invoices: readonly StoredRow[]): Promise<bo
   })
 }
 
+/** An invoice from the other PC has no mark here; then only a clearing in the notes is a reason. */
 async function describeRepeat(invoice: StoredRow): Promise<string | undefined> {
   const query = softDuplicateQueryOf(invoice, invoice.id)
   const matches = openEnvelope(await api.invoice.findSoftDuplicates(query)).data
-  const paid = matches.find((match) => isReimbursed(match) && mayBeSameInvoice(invoice, match))
+  const isSettled = (match: StoredRow) =>
+    !invoice.dup_warning_id && (wasCleared(invoice) || wasCleared(match))
+  const paid = matches.find(
+    (match) => isReimbursed(match) && mayBeSameInvoice(invoice, match) && !isSettled(match),
+  )
   if (!paid) return undefined
   const batch = paid.batch_no ? `批次 ${paid.batch_no} ` : `记录 #${paid.id} `
   const amount = yuanAmountText(payAmountOf(invoice))
