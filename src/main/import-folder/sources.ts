@@ -75,12 +75,16 @@ export async function detectMonthlyPayrollSources(folder: string): Promise<Month
   const [salary, social, tax] = (['salary', 'social', 'tax'] as const).map(
     (kind) => files.get(kind)?.[0],
   )
+  const furtherTax = files.get('tax')?.slice(1) ?? []
   return {
     mode: monthlyMode(!!salary, !!social, !!tax),
     ...named('salary', salary),
     ...named('socialSecurity', social),
     ...named('tax', tax),
-    taxWorkbookPaths: files.get('tax')?.map(({ path }) => path) ?? [],
+    furtherTaxWorkbooks: furtherTax.map((file) => ({
+      path: file.path,
+      setAside: monthsWithout('tax', file),
+    })),
     ...named('temporaryPayroll', files.get('temporary-payroll')?.[0]),
     setAside: {
       salary: monthsWithout('salary', salary),

@@ -21,7 +21,7 @@ type FolderSources = Pick<ImportWatcherStatus, 'monthlyPayroll' | 'annualAdjustm
 let sources: FolderSources = {
   monthlyPayroll: {
     mode: 'missing-source',
-    taxWorkbookPaths: [],
+    furtherTaxWorkbooks: [],
     setAside: { salary: [], social: [], tax: [] },
   },
   annualAdjustment: { insuranceDetailWorkbookPaths: [], insuranceDetailWorkbookNames: [] },

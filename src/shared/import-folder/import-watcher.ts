@@ -44,8 +44,8 @@ export interface MonthlySourceDetection {
   socialSecurityWorkbookName?: string
   taxWorkbookPath?: string
   taxWorkbookName?: string
-  /** All that the folder holds: the tax may be spread over several. */
-  taxWorkbookPaths: string[]
+  /** The older ones, as the tax may be spread over several. Each with the months it was set aside in. */
+  furtherTaxWorkbooks: { path: string; setAside: string[] }[]
   temporaryPayrollWorkbookPath?: string
   temporaryPayrollWorkbookName?: string
   /** In these months, given as month keys, the current version counts and not the file named here. */

@@ -1,7 +1,10 @@
 /** The steps with which both workflows begin: read the month's files, and bring the tables in line. */
 
-import { existsSync } from 'node:fs'
-import type { NormalizedMonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
+import { existsSync, statSync } from 'node:fs'
+import type {
+  MonthlyPayrollInput,
+  NormalizedMonthlyPayrollInput,
+} from '../../../shared/payroll/month/input.ts'
 import type {
   MonthlyPayrollWorkflowResult,
   MonthSources,
@@ -12,7 +15,7 @@ import { taxAmountsByIdCard } from '../../../shared/payroll/sources/sources.ts'
 import { assertPaidPeopleHaveNumbers } from '../../../shared/payroll/tables/pay-faults.ts'
 import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back/write-back.ts'
 import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-back/write-back-plan.ts'
-import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { type Period, payrollPeriodKey, previousPayrollPeriod } from '../../../shared/periods.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import { workflowFailureResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
@@ -48,8 +51,7 @@ export async function readMonthSources(
     ),
   )
   assertSourceFiles({ 工资表: salaryWorkbookPath, 社保: socialPath, 个税: taxWorkbookPath })
-  const furtherTaxPaths = (input.furtherTaxWorkbookPaths ?? []).map(String).filter(existsSync)
-  for (const file of furtherTaxPaths) assertInsideBusinessRoots(file, '个税文件')
+  const furtherTaxPaths = listFurtherTaxFiles(input, period)
   const sourceHash = sourceFilesFingerprint(input)
   const periodKey = payrollPeriodKey(period)
   const [receivedSalary, socialSecurity, tax] = await Promise.all([
@@ -113,6 +115,23 @@ export function stoppedResult(workflowName: string, error: unknown): MonthlyPayr
 
 export function refusedResult(warning: string): MonthlyPayrollWorkflowResult {
   return { ok: false, affectedRows: 0, messages: [], warnings: [warning] }
+}
+
+/**
+ * The folder may hold years of tax files, each of which takes a moment to read. One that was saved
+ * before the taxed month can't hold its tax.
+ */
+function listFurtherTaxFiles(
+  { furtherTaxWorkbookPaths = [] }: MonthlyPayrollInput,
+  period: Period,
+) {
+  const { year, month } = previousPayrollPeriod(period)
+  const start = new Date(year, month - 1, 1)
+  return furtherTaxWorkbookPaths.map(String).filter((file) => {
+    assertInsideBusinessRoots(file, '个税文件')
+    const stats = statSync(file, { throwIfNoEntry: false })
+    return stats && stats.mtime >= start
+  })
 }
 
 /** The paths come from the page, and the close will move these files. */

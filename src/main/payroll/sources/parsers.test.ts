@@ -127,8 +127,12 @@ test('different kinds of income of one person add up, and nobody is left out by 
     (await parse(rows)).rows.map(({ taxAmount }) => taxAmount)
   assert.deepEqual(await taxes(salary, line('2', '正常工资薪金', 1), bonus), [912.34, 1])
   // Refused further on, as one of them may be a slip.
-  assert.deepEqual(await taxes(salary, line('1', '正常工资薪金所得', 12.34)), [12.34, 12.34])
+  assert.deepEqual(await taxes(salary, line('1', '工资、薪金所得', 12.34)), [12.34, 12.34])
   assert.deepEqual(await taxes(salary, line('1', '一般劳务报酬所得', 80)), [12.34, 80])
+  assert.deepEqual(
+    await taxes(line('1', '正常工资薪金', '—'), line('2', '正常工资薪金', '无')),
+    [0, 0],
+  )
   await assert.rejects(
     parse([line('1', '正常工资薪金', '12.34元')]),
     /第2行税额“12.34元”不是有效金额/,

@@ -87,13 +87,17 @@ function findTaxList(sheet: WorkbookSheet): TaxSheet {
   return { sheet, grid, headerRow, amountColumn }
 }
 
+/** Typed where nothing is owed. */
+const NO_TAX = /^([-—–―/]+|无|零)$/
+
 /** A text such as 12.34元 would count 0, and that person's tax would not be withheld. */
 function assertAmounts({ sheet, grid, headerRow, amountColumn }: TaxSheet) {
   const idCardColumn = findHeaderColumn(grid[headerRow], ['证件号码'])
   for (let row = headerRow + 1; row < grid.length; row++) {
     assertCellHasResult(sheet, row, amountColumn)
     const amount = amountCell(sheet, row, amountColumn)
-    if (amount !== '' && typeof amount !== 'number' && normalizeIdCardKey(grid[row][idCardColumn]))
+    if (typeof amount === 'number' || !amount || NO_TAX.test(amount.normalize('NFKC'))) continue
+    if (normalizeIdCardKey(grid[row][idCardColumn]))
       throw new Error(`个税文件第${row + 1}行税额“${amount}”不是有效金额，请改为数字后重试`)
   }
 }

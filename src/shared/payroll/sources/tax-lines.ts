@@ -22,9 +22,9 @@ export interface FurtherTaxList {
 /** Taxed when they were paid, so no salary bears their tax. */
 const FEES = /劳务报酬|稿酬|特许权使用费/
 
-/** 正常工资薪金 and 正常工资薪金所得 are one kind of income. */
+/** 正常工资薪金, 正常工资薪金所得 and 工资、薪金所得 are one kind of income. */
 export function incomeItemOf(text: unknown): string {
-  return withoutBlanks(text).replace(/(所得|收入)$/, '')
+  return withoutBlanks(text).replace(/^正常|、|(所得|收入)$/g, '')
 }
 
 /** Adds up what a person owes for different kinds of income; a line that stands twice stays twice. */
@@ -66,7 +66,7 @@ export function findTaxLeftOut(
       distinct(leftOut.map(({ name }) => name)),
     ]
     if (leftOut.length)
-      return `${place}里还有在职人员 ${listNames(names)} 的“${items.join('、')}”个税，正在使用的个税清单里没有这一项，会漏扣。请把本期的所有个税放进同一张清单，把其余个税文件移出“数据导入”文件夹，然后重试`
+      return `${place}里还有在职人员 ${listNames(names)} 的“${items.join('、')}”个税，正在使用的个税清单里没有这一项，会漏扣。请把本期的所有个税行（劳务报酬、稿酬、特许权使用费除外）放进同一张清单，把其余个税文件移出“数据导入”文件夹，然后重试`
   }
   return undefined
 }

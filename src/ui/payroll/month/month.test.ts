@@ -63,6 +63,14 @@ test('a found file beats the current version, unless it has been set aside in th
   assert.equal(socialOf('2025-03', found), '新到')
   assert.equal(socialOf('2025-02', found), '现行')
   assert.equal(socialOf('2025-03'), '现行')
+
+  const furtherTaxWorkbooks = [
+    { path: '奖金', setAside: ['2025-03'] },
+    { path: '工资', setAside: [] },
+  ]
+  const furtherOf = (month: string) =>
+    resolveSources(month, [], { taxWorkbookPath: '更正', furtherTaxWorkbooks }).furtherTaxPaths
+  assert.deepEqual([furtherOf('2025-03'), furtherOf('2025-04')], [['工资'], ['奖金', '工资']])
 })
 
 test('without a tax file the scope says that no tax is reported', () => {

@@ -36,10 +36,9 @@ export function resolveSources(
       detected.socialSecurityWorkbookName,
     ),
     tax: resolve('tax', detected.taxWorkbookPath, detected.taxWorkbookName),
-    // Either in use itself, or set aside.
-    furtherTaxPaths: (detected.taxWorkbookPaths ?? []).filter(
-      (path) => path !== detected.taxWorkbookPath,
-    ),
+    furtherTaxPaths: (detected.furtherTaxWorkbooks ?? [])
+      .filter(({ setAside }) => !setAside.includes(monthKey))
+      .map(({ path }) => path),
   }
 }
 
