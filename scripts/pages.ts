@@ -21,15 +21,23 @@ export async function preparePages() {
   if (await arePagesFresh()) return
   const endTurn = await takeTurn()
   try {
-    if (!(await arePagesFresh())) await renewPages()
+    if (!(await arePagesFresh())) await buildPages()
   } finally {
     endTurn()
   }
 }
 
-/** Not by which is newer: a clock that is behind would keep the old pages for ever. */
+/**
+ * Not by which is newer: a clock that is behind would keep the old pages for ever. A folder that was
+ * only copied has new times but the same sources.
+ */
 async function arePagesFresh() {
-  return (await readBuilt(STAMP_FILE)) === (await stampOfSources())
+  const stamp = await stampOfSources()
+  if (stamp === (await readBuilt(STAMP_FILE))) return true
+  if ((await fingerprintOfSources()) !== (await readBuilt(FINGERPRINT_FILE))) return false
+  // Only spares the next start the reading, and the user may not be allowed to write here.
+  await writeFile(join(built, STAMP_FILE), stamp).catch(() => {})
+  return true
 }
 
 function readBuilt(name: string) {
@@ -51,18 +59,12 @@ async function takeTurn() {
   }
 }
 
-/** A folder that was only copied has new times but the same sources, and needs no build. */
-async function renewPages() {
+async function buildPages() {
+  if (project.includes('#'))
+    throw new Error(`程序所在文件夹的路径不能含有“#”，请把程序移到别的文件夹：${project}`)
   // Taken first: what is edited during the build makes the pages old again.
   const stamp = await stampOfSources()
   const fingerprint = await fingerprintOfSources()
-  if (fingerprint !== (await readBuilt(FINGERPRINT_FILE))) await buildPages(fingerprint)
-  await writeFile(join(built, STAMP_FILE), stamp)
-}
-
-async function buildPages(fingerprint: string) {
-  if (project.includes('#'))
-    throw new Error(`程序所在文件夹的路径不能含有“#”，请把程序移到别的文件夹：${project}`)
   const { build } = await import('vite')
   const fresh = join(cache, 'pages')
   await build({
@@ -71,6 +73,7 @@ async function buildPages(fingerprint: string) {
     build: { outDir: fresh },
   })
   await writeFile(join(fresh, FINGERPRINT_FILE), fingerprint)
+  await writeFile(join(fresh, STAMP_FILE), stamp)
   // Swapped in whole: a running program never meets half of the pages.
   const old = `${fresh}-old`
   await rm(old, { recursive: true, force: true })
