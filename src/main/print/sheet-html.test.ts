@@ -45,6 +45,13 @@ test('the headers end at the first person, whatever number that row has', () => 
   assert.equal(heads(person(3), person(1), person(2)), 1)
   assert.equal(heads(['', '', '应发'], person(''), person(1)), 2)
   assert.equal(heads(['', '', '应发'], [1, '', ''], person(2)), 2)
+  assert.equal(heads([7, '', ''], person(1)), 1)
+
+  const unnumbered = [['名单'], ['证件号码'], ['甲'], ['110101199001010011']]
+  assert.deepEqual(
+    rowsOf(render({ rows: unnumbered })).map((row) => row.split(' ')[0]),
+    ['head', 'data', 'data', 'last'],
+  )
 })
 
 test('a merge across the cut after 25 rows keeps the amounts in their columns', () => {

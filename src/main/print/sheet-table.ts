@@ -2,6 +2,7 @@
 
 import { isIdCard } from '../../shared/identity.ts'
 import { sum } from '../../shared/lists.ts'
+import { withoutBlanks } from '../../shared/text.ts'
 import type { PrintSheetModel } from './sheet-model.ts'
 
 export interface SheetTable {
@@ -136,11 +137,14 @@ function columnNeeds({ columns, head, bodies }: SheetTable, narrow: number): num
 }
 
 function findRowRoles(texts: string[][], { cells, borderlessLeadingRows }: PrintSheetModel) {
-  const isNamed = (firstText: string) => (row: string[]) => row[0].trim() === firstText
-  const headerStart = borderlessLeadingRows ?? Math.max(0, texts.findIndex(isNamed('序号')))
+  const firsts = texts.map(([text]) => text.trim())
+  const headerStart = borderlessLeadingRows ?? Math.max(0, firsts.indexOf('序号'))
+  const numbered = firsts.findIndex((text) => withoutBlanks(text) === '序号')
   // The list need not begin with number 1, and the column of the identity numbers may be hidden.
-  const firstPerson = texts.findIndex(
-    (row, index) => index > headerStart && (isNamed('1')(row) || cells[index].some(isIdCard)),
+  const isPerson = (row: number) => /^\d+$/.test(firsts[row]) || cells[row].some(isIdCard)
+  const firstPerson = firsts.findIndex(
+    (text, row) =>
+      row > headerStart && (text === '1' || (numbered >= 0 && row > numbered && isPerson(row))),
   )
   const bodyStart = Math.min(texts.length, Math.max(firstPerson, headerStart + 1))
   const lastOther = texts.findLastIndex((row) => !FOOTER_START.test(row.join(' ').trim()))
