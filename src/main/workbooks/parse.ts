@@ -2,7 +2,7 @@ import { type CellObject, read, SSF, set_cptable, utils, type WorkSheet } from '
 import { isZip, packUncompressed, readCheckedArchive, WorkbookRefusal } from './archive.ts'
 import { CHINESE_FORMATS, hasNoResult, shownText } from './cell-text.ts'
 import { isMacroModule, withKnownMacroSheets, withoutMacroModules } from './macro-modules.ts'
-import type { Workbook, WorkbookSheet } from './workbook.ts'
+import { tooFarOut, type Workbook, type WorkbookSheet } from './workbook.ts'
 import { hasLostBlock } from './xls-records.ts'
 
 export interface WorkbookReadOptions {
@@ -150,10 +150,13 @@ function toWorkbookSheet(name: string, sheet: WorkSheet, options: SheetOptions):
       lastColumn: e.c - start.c,
     })),
   }
-  if (data.length - start.r > MAX_ROWS)
-    throw new WorkbookRefusal(`工作表“${name}”超过 ${MAX_ROWS} 行，请拆分后再导入`)
+  const rowLimit = start.r + MAX_ROWS
+  const lastRow = data.findLastIndex((cells) => cells?.some(isFilled))
+  if (lastRow >= rowLimit)
+    throw new WorkbookRefusal(tooFarOut(name, lastRow, data[lastRow].findLastIndex(isFilled)))
 
-  for (let row = start.r; row < data.length; row++) {
+  // Beyond the limit there are at most cells that are only formatted.
+  for (let row = start.r; row < Math.min(data.length, rowLimit); row++) {
     const texts: (string | null)[] = []
     const values: (number | boolean | Date | null)[] = []
     const cells = data[row] ?? []
@@ -203,6 +206,10 @@ function startOfUsedRange(
     start.c = Math.min(start.c, column)
   })
   return start
+}
+
+function isFilled(cell: CellObject | undefined): boolean {
+  return cell?.v !== undefined
 }
 
 function plainValue(cell: CellObject): number | boolean | Date | null {

@@ -48,10 +48,11 @@ export function assertRangeFits(
   columnCount: number,
 ) {
   if (rowCount * columnCount <= MAX_FILLED_CELLS) return
-  const last = columnLetter(firstColumn + columnCount - 1) + (firstRow + rowCount)
-  throw new Error(
-    `工作表“${name}”的内容一直到 ${last} 单元格，超出了能处理的范围。请在 Excel 中删除表格以外的内容，保存后重试`,
-  )
+  throw new Error(tooFarOut(name, firstRow + rowCount - 1, firstColumn + columnCount - 1))
+}
+
+export function tooFarOut(sheetName: string, row: number, column: number): string {
+  return `工作表“${sheetName}”的内容一直到 ${columnLetter(column)}${row + 1} 单元格，超出了能处理的范围。请在 Excel 中删除表格以外的内容或拆分表格，保存后重试`
 }
 
 type CellValue = string | number | boolean | Date | null

@@ -90,6 +90,19 @@ test('cells show what a Chinese Excel shows', async () => {
   }
 })
 
+test('a last row far out is refused by its cell, unless it is only formatted', async () => {
+  const book = new excel.Workbook()
+  const sheet = book.addWorksheet('公办在职')
+  sheet.addRows(SALARIES)
+  const read = async () =>
+    readWorkbookBuffer(new Uint8Array(await book.xlsx.writeBuffer()), { cellStyles: true })
+  const far = sheet.getCell('XFD1048576')
+  far.font = { bold: true }
+  assert.equal((await read()).sheets[0].rows[1][0], '张三')
+  far.value = 'x'
+  await assert.rejects(read(), /工作表“公办在职”的内容一直到 XFD1048576 单元格/)
+})
+
 test('a text cell gives its text, whatever its format', async () => {
   const numbers = ['110101199003070011', '11010119900307002X']
   const cells = numbers.map((v) => ({ t: 's' as const, v, z: '[$-804]@' }))
@@ -242,7 +255,7 @@ const refusals: [what: string, file: () => Promise<string>, message: RegExp][] =
   [
     'a sheet with far too many rows',
     () => inFile('长.csv', '1\n'.repeat(200_001)),
-    /^工作表“Sheet1”超过 200000 行/,
+    /^工作表“Sheet1”的内容一直到 A200001 单元格/,
   ],
 ]
 for (const [what, file, message] of refusals)
