@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { outcomeOf, type Reply, UnknownOutcomeError } from './common/sending.ts'
 import { speakAgainst } from './common/telling.ts'
 import { assertRowsAccepted, isWorkComplete } from './payments/answers.ts'
-import { chooseBatch } from './salary-import/target.ts'
+import { chooseBatch, discoverBatch } from './salary-import/target.ts'
 import { readImportAnswer } from './voucher/answers.ts'
 
 function outcomeAfter(judge: (reply: Reply) => unknown, answer: Reply['answer']) {
@@ -44,13 +44,20 @@ test('an answer to the saving of payments', () => {
     assert.throws(() => isWorkComplete(answer), UnknownOutcomeError)
 })
 
-test('a salary file goes into an open batch alone', () => {
+test('a salary file goes into an open batch alone', async (t) => {
   const batch = (id: string, code: string, isEnded = false) => ({ id, code, isEnded })
   const [ended, first, second] = [batch('7', '001', true), batch('8', '001'), batch('9', '002')]
   assert.equal(chooseBatch([ended, first, second], '001'), first)
   assert.equal(chooseBatch([ended, second], ''), second)
   assert.throws(() => chooseBatch([ended], '001'), /没有未结束的工资批次/)
   assert.throws(() => chooseBatch([ended, second], '001'), /未找到编码为 001 的未结束工资批次/)
+
+  const data = [
+    { salbatch_id: '7', code: '001', is_end: 1 },
+    { salbatch_id: '8', code: '001' },
+  ]
+  t.mock.method(globalThis, 'fetch', async () => Response.json({ data }))
+  assert.equal(await discoverBatch({ agency_id: '1' }, '001', { status: () => {} }), '8')
 })
 
 test('an answer to a voucher upload', () => {

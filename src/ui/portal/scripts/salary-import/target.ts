@@ -49,7 +49,11 @@ function chooseAgency(agencies: readonly Agency[], code: string, name: string): 
   )
 }
 
-export async function discoverBatch({ agency_id }: Agency, code: string, { status }: Reporter) {
+export async function discoverBatch(
+  { agency_id }: Pick<Agency, 'agency_id'>,
+  code: string,
+  { status }: Pick<Reporter, 'status'>,
+) {
   const list = async (path: string) =>
     recordsIn((await ask(`${path}?${SALARY_MENU}`, { agency_id })).data)
   const batches = (await list(SALARY_BATCHES_PATH))
