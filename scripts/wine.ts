@@ -118,4 +118,6 @@ function installWindows() {
   run('wineboot', '-i')
   run('reg', 'import', settings)
   symlinkSync(dirname(program), join(prefix, 'dosdevices/d:'))
+  // The desktop that the setup opened doesn't know the settings, and no dialog could appear on it.
+  endWine()
 }
