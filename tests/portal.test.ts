@@ -98,7 +98,10 @@ test('a pop-up becomes a tab with the same login; the 预算 Key tab has none', 
 
   await app.page.getByTitle('用预算 Key 新开独立页').click()
   await tab('预算 Key（临时）').waitFor()
-  assert.equal(await (await viewInWindow(app, 3)).run('document.title'), '登录')
+  const keyTab = await viewInWindow(app, 3)
+  // A question that meets the page's way to the login form is lost with the page.
+  const title = () => keyTab.run('document.title').catch(() => undefined)
+  await eventually(async () => (await title()) === '登录')
   await app.page.getByTitle('关闭标签').last().click()
   assert.equal(await tab('通知').getAttribute('aria-current'), 'true')
   await app.page.getByTitle('关闭标签').click()
