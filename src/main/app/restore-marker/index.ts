@@ -5,8 +5,8 @@ export {
   markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
+  readRestoredAt,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
-  readRestoreSafetyMarker,
   settleRestoreInFuture,
 } from './marker.ts'

@@ -11,6 +11,7 @@ import {
   markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
+  readRestoredAt,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
   readRestoreSafetyMarker,
@@ -58,6 +59,17 @@ test('a restore under a clock years ahead counts as made when the right clock fi
   settleRestoreInFuture({ year: 2025, month: 4 }, new Date(2025, 3, 10))
   assert.equal(readRestoredAtForPushGuard(), today.toISOString())
   assert.equal(isSyncRebuildRequiredByRestore(), true)
+})
+
+test('a restore under the right clock counts again once a clock that fell back is put right', () => {
+  const [restored, fallenBack] = [new Date(2025, 3, 10), new Date(2025, 2, 10)]
+  markBusinessDataRestored(restored)
+  const push = (month: number) => settleRestoreInFuture({ year: 2025, month }, fallenBack)
+  push(3)
+  assert.equal(readRestoredAt(fallenBack), fallenBack.toISOString())
+  assert.equal(readRestoredAt(new Date(2025, 3, 11)), restored.toISOString())
+  push(4)
+  assert.equal(readRestoredAt(fallenBack), restored.toISOString())
 })
 
 const damaged: [content: unknown, reason: string][] = [

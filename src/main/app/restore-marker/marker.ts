@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '../../../shared/json.ts'
-import { type Period, periodOfDate, samePeriod } from '../../../shared/periods.ts'
+import { comparePeriods, type Period, periodOfDate } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { now } from '../clock.ts'
 import { replaceFile } from '../files.ts'
@@ -18,6 +18,8 @@ export interface RestoreMaintenance {
 /** Lies outside the business data, so that no restore overwrites it. */
 export interface RestoreSafetyMarker {
   restoredAt?: string
+  /** Counts in its place while that still lies in the future. */
+  settledAt?: string
   /** From a restore on, until the sync pairing has been rebuilt. */
   syncRebuildRequired?: boolean
   maintenance?: RestoreMaintenance
@@ -94,20 +96,31 @@ export function readRestoreMaintenanceRequirement(): RestoreMaintenance | undefi
 
 /**
  * Restored under a clock that was years ahead, every month would count as restored until then. A push
- * of the clock's own month shows that the clock is right again; one of another month shows nothing, as
- * the clock may now be years behind.
+ * of the clock's own month shows that the clock is right again; one of an earlier month shows nothing,
+ * as the clock may now be years behind, and one of a later month that it is behind.
  */
 export function settleRestoreInFuture(pushed: Period, at = now()) {
   const marker = readRestoreSafetyMarker()
   if (!marker?.restoredAt || new Date(marker.restoredAt) <= at) return
-  if (samePeriod(pushed, periodOfDate(at))) writeMarker({ ...marker, restoredAt: at.toISOString() })
+  const monthsAhead = comparePeriods(pushed, periodOfDate(at))
+  if (monthsAhead < 0 || (monthsAhead === 0 && marker.settledAt)) return
+  writeMarker({ ...marker, settledAt: monthsAhead ? undefined : at.toISOString() })
 }
 
-/** For whoever pushes money: what was pushed after the restored backup is unknown here. */
+/**
+ * What was pushed after the restored backup is unknown here. A settled time counts only until the clock
+ * reaches the one that it replaced: that one may have been right, and the clock behind when it settled.
+ */
+export function readRestoredAt(at = now()): string | undefined {
+  const { restoredAt, settledAt } = readRestoreSafetyMarker() ?? {}
+  return settledAt && restoredAt && new Date(restoredAt) > at ? settledAt : restoredAt
+}
+
+/** For whoever pushes money. */
 export function readRestoredAtForPushGuard(): string | undefined {
-  const marker = readRestoreSafetyMarker()
-  if (marker?.maintenance) throw new Error('恢复安全标记处于维护状态，不能继续推送')
-  return marker?.restoredAt
+  if (readRestoreSafetyMarker()?.maintenance)
+    throw new Error('恢复安全标记处于维护状态，不能继续推送')
+  return readRestoredAt()
 }
 
 function markerFile(): string {
@@ -129,13 +142,14 @@ function writeMarker(marker: RestoreSafetyMarker) {
 
 function checkedMarker(value: unknown): RestoreSafetyMarker {
   if (!isRecord(value)) throw new Error('格式无效')
-  const { restoredAt, syncRebuildRequired, maintenance } = value
+  const { restoredAt, settledAt, syncRebuildRequired, maintenance } = value
   if (restoredAt !== undefined && !isTime(restoredAt)) throw new Error('恢复日期无效')
+  if (settledAt !== undefined && !isTime(settledAt)) throw new Error('恢复日期无效')
   if (syncRebuildRequired !== undefined && typeof syncRebuildRequired !== 'boolean')
     throw new Error('同步状态无效')
   if (maintenance !== undefined && !isMaintenance(maintenance)) throw new Error('维护状态无效')
   if (!restoredAt && !maintenance) throw new Error('缺少恢复日期和维护状态')
-  return { restoredAt, syncRebuildRequired, maintenance }
+  return { restoredAt, settledAt, syncRebuildRequired, maintenance }
 }
 
 function isMaintenance(value: unknown): value is RestoreMaintenance {

@@ -8,7 +8,7 @@ import type {
 import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
 import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { readRestoreSafetyMarker } from '../../app/restore-marker/index.ts'
+import { readRestoredAt } from '../../app/restore-marker/index.ts'
 import { listBatchDetailRows } from '../ledger/installments.ts'
 import { containing, type Filter, selectRows } from '../repositories/table.ts'
 
@@ -33,7 +33,7 @@ export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] 
 
 /** Tells of a batch's day whether a backup was restored in or after its month. */
 export function readUntracedPushTest(): (date: string) => boolean {
-  const restoredAt = readRestoreSafetyMarker()?.restoredAt
+  const restoredAt = readRestoredAt()
   return (date) => restoredAt !== undefined && isSinceStartOf(periodOfKey(date), restoredAt)
 }
 

@@ -20,7 +20,7 @@ import {
 } from '../../../shared/temp-payroll/snapshot.ts'
 import { type Connection, type SqlValue, transact } from '../../app/database/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
-import { readRestoreSafetyMarker } from '../../app/restore-marker/index.ts'
+import { readRestoredAt } from '../../app/restore-marker/index.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
 import { parseStoredJsonObject, readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import type { TemporaryPayrollVoucherState } from './record.ts'
@@ -44,7 +44,7 @@ export type StoredOutput = NonNullable<ReturnType<typeof findTemporaryPayrollOut
 export function listTemporaryPayrollOutputs(db: Connection): TemporaryPayrollOutputListItem[] {
   if (!readTemporaryPayrollUnitContext(db).enabled) return []
   const paths = readLocalPaths(db)
-  const restoredAt = readRestoreSafetyMarker()?.restoredAt
+  const restoredAt = readRestoredAt()
   // Sorted here: the database would copy every snapshot to sort them.
   return selectOutputs(db, 'TRUE')
     .sort((a, b) => b.generatedAt.localeCompare(a.generatedAt) || b.id - a.id)
