@@ -24,11 +24,13 @@ export async function applyDraftToBatch() {
   const lines = readLines(BATCH_GRID)
   if (!lines.length) return status('批量录入页没有读到指标行，请稍后刷新或手动录入。', 'err')
 
+  const signatures = lines.map(signatureOf)
   let left = items
   for (const [index, line] of lines.entries()) {
+    // A like line, such as the unit's next door, serves only an item whose own line is not here.
     const item =
-      left.find(({ signature }) => signature === signatureOf(line)) ??
-      left.find((each) => fitsLine(each, line))
+      left.find(({ signature }) => signature === signatures[index]) ??
+      left.find((each) => !signatures.includes(each.signature) && fitsLine(each, line))
     if (item) fillRow(index, item)
     left = left.filter((each) => each !== item)
   }

@@ -2,20 +2,27 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { PLAN_LIST, plans } from '../../../../../tests/support/portal/areas/plans.ts'
 import { useToolBench, WORK } from '../../../../../tests/support/portal/tool-bench.ts'
+import { SCHOOL_UNIT } from '../../../../../tests/support/school.ts'
 import { eventually } from '../../../../../tests/support/waiting.ts'
 import { choosePrefillRow, defaultSummary, EXPENSE_ITEMS, placeExpenses } from './items.ts'
 
 const bench = useToolBench('plan-input/main.ts', plans)
 
-async function enter(amounts: object) {
-  await bench.open(PLAN_LIST, { prefill: { ok: true, rows: [{ unitName: '某校', amounts }] } })
+async function enter(amounts: object, button = 'enter') {
+  const unit = { name: SCHOOL_UNIT.unitFullName, code: SCHOOL_UNIT.unitImportCode }
+  const prefill = { ok: true, rows: [{ unitName: '某校', amounts }] }
+  await bench.open(PLAN_LIST, { prefill, unit })
   await bench.press('#salary-plan-input-btn')
-  await bench.press('[name=enter]')
+  await bench.press(`[name=${button}]`)
+}
+
+async function submit(amounts: object, prepare?: string) {
+  await enter(amounts)
+  return finishBatch(prepare)
 }
 
 /** Answers the first alert of the batch page. */
-async function submit(amounts: object, prepare = '0') {
-  await enter(amounts)
+async function finishBatch(prepare = '0') {
   await eventually(() =>
     bench.view.run(`${WORK}.title === '批量录入' && ${WORK}.readyState === 'complete'`),
   )
@@ -61,12 +68,22 @@ test('one amount over its balance leaves everything unticked', async () => {
   assert.equal(await bench.view.run(`${WORK}.querySelector('.datagrid input:checked')`), null)
 })
 
+test('an amount stays off the like line next door, even if the clerk has ticked that too', async () => {
+  const { lines } = bench.state()
+  lines.push({ ...lines[0], id: lines.length })
+  lines[0].agency_code_name = `440102 ${SCHOOL_UNIT.unitFullName}附属幼儿园`
+  await enter({ baseSalary: 9000 }, 'check')
+  await bench.view.run(
+    `alerts.length = 0; ${WORK}.defaultView.jQuery('#grid').datagrid('selectRow', 0)`,
+  )
+  await bench.press('#batch')
+  assert.match(await finishBatch(), /^已自动送审/)
+  assert.deepEqual([lines[0].cur_amt, lines[5].cur_amt], [10_000, 1000])
+})
+
 test('a failed check leaves no earlier plan waiting for the batch page', async () => {
-  const amounts = { baseSalary: 9000 }
-  await bench.open(PLAN_LIST, { prefill: { ok: true, rows: [{ unitName: '某校', amounts }] } })
-  await bench.press('#salary-plan-input-btn')
   const isWaiting = () => bench.view.run('sessionStorage.length === 1')
-  await bench.press('[name=check]')
+  await enter({ baseSalary: 9000 }, 'check')
   assert.equal(await isWaiting(), true)
   await bench.view.run(`void (${WORK}.querySelector('[name=baseSalary]').value = '12000')`)
   await bench.press('[name=check]')
