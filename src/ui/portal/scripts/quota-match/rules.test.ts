@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { failedSalarySummary } from '../../../../shared/portal/local-summary.ts'
 import { findQuotaForAllocation } from './pickers.ts'
-import { buildAllocations } from './rules.ts'
+import { buildAllocations, type SalaryItem } from './rules.ts'
 import { checkTotalBeforeMatch } from './total-check.ts'
 
 const local = {
@@ -60,19 +60,28 @@ const cases: [
   ['事业/津补贴', 100.02, {}, /差额：0.02（本地构成：教龄津贴 30.00 \+ 001批次交通费 70.00）$/],
   ['事业离休/基本工资', 100, {}, /^此工资项没有配置明确额度匹配规则/],
 ]
+/** The reason, or the planned amounts with their labels. */
+function plan(item: SalaryItem, changed: Partial<typeof QUOTAS> = {}, earlier: SalaryItem[] = []) {
+  const quotas = Object.entries({ ...QUOTAS, ...changed }).map(([text, available]) => ({
+    text,
+    available,
+  }))
+  const made = buildAllocations(item, quotas, local, earlier)
+  return made.reason ?? made.allocations.map(({ amount, label }) => `${amount} ${label}`).join()
+}
+
 for (const [item, amount, changed, expected] of cases)
   test(`${item} of ${amount} with ${JSON.stringify(changed)}`, () => {
     const [typeText, name] = item.split('/')
-    const quotas = Object.entries({ ...QUOTAS, ...changed }).map(([text, available]) => ({
-      text,
-      available,
-    }))
-    const plan = buildAllocations({ name, typeText, amount }, quotas, local)
-    const told =
-      plan.reason ?? plan.allocations.map((each) => `${each.amount} ${each.label}`).join()
+    const told = plan({ name, typeText, amount }, changed)
     if (typeof expected === 'string') assert.equal(told, expected)
     else assert.match(told, expected)
   })
+
+test('a second item with basic salaries is not given the performance pay again', () => {
+  const item = { name: '基本工资实发', typeText: '事业', amount: 6000 }
+  assert.equal(plan(item, {}, [{ ...item, amount: 10_000 }]), '6000 30101 基本工资')
+})
 
 test('a planned quota that has run dry is not replaced by just any other', () => {
   const planned = {

@@ -153,22 +153,26 @@ const RULES: Rule[] = [
   ),
 ]
 
-/** Each share is planned against what the shares before it leave of the balances. */
+/**
+ * Each share is planned against what the shares before it leave of the balances. `earlier` are the
+ * run's items before this one.
+ */
 export function buildAllocations(
   item: SalaryItem,
   quotas: readonly Quota[],
   local: LocalSalarySummary,
+  earlier: readonly SalaryItem[] = [],
 ): Plan {
-  const rule = RULES.find(
-    ({ type, name }) =>
-      type.test(withoutBlanks(item.typeText)) && name.test(withoutBlanks(item.name)),
-  )
+  const rule = ruleOf(item)
   if (!rule)
     return {
       reason: `此工资项没有配置明确额度匹配规则，已停止，避免误匹配：${item.name}，金额：${money(item.amount)}`,
     }
   if (!local.ok) return { reason: rule.unread(local.message ?? '') }
-  const shares = rule.share(local, item.amount)
+  // Of two items with basic salaries, the first has taken the performance pay of the whole unit.
+  const isTaken = earlier.some((each) => ruleOf(each) === rule)
+  const taken = isTaken && { activeBasicPerformanceTotal: 0, activeOtherOneTotal: 0 }
+  const shares = rule.share({ ...local, ...taken }, item.amount)
   if (typeof shares === 'string') return { reason: shares }
   const total = sumMoney(shares.map(({ amount }) => amount))
   if (!amountsAgree(item.amount, total))
@@ -184,6 +188,11 @@ export function buildAllocations(
     allocations.push(...[picked].flat())
   }
   return { allocations }
+}
+
+function ruleOf({ typeText, name }: SalaryItem): Rule | undefined {
+  const [typed, named] = [typeText, name].map(withoutBlanks)
+  return RULES.find((rule) => rule.type.test(typed) && rule.name.test(named))
 }
 
 /** An item that one row pays, with the page's own amount. */

@@ -84,7 +84,7 @@ async function matchItems(
     page = found?.page ?? page
     const item = found?.items.find(isNew)
     if (!item) break
-    const reason = await matchItem(page, item, local)
+    const reason = await matchItem(page, item, [...processed.values()], local)
     if (reason) {
       const skipped = [`${item.name} ${money(item.amount)}：${reason}`]
       status(`额度匹配停止，以下项目未处理：\n${skipped.join('\n')}`, 'warn')
@@ -100,12 +100,17 @@ async function matchItems(
 }
 
 /** Answers why the item has no plan. */
-async function matchItem(page: Document, item: ItemRow, local: () => LocalSalarySummary) {
+async function matchItem(
+  page: Document,
+  item: ItemRow,
+  earlier: readonly ItemRow[],
+  local: () => LocalSalarySummary,
+) {
   status(`处理：${item.name}\n金额：${money(item.amount)}`)
   await selectItemRow(item)
   const quotas = await waitForQuotaRows(page, LONGEST_WAIT_MS)
   status(`处理：${item.name}\n工资项金额：${money(item.amount)}\n读取到额度行：${quotas.length} 行`)
-  const plan = buildAllocations(item, quotas, local())
+  const plan = buildAllocations(item, quotas, local(), earlier)
   if (plan.reason !== undefined) return plan.reason
 
   const allocations = mergeAllocations(plan.allocations)
