@@ -78,3 +78,18 @@ test('a forged acknowledgement is never recorded', async () => {
   assert.ok(await isAlarmed(p))
   assert.equal((await syncStatus(p)).pendingChanges, pendingChanges)
 })
+
+test('it is noticed too where only one PC ever has changes', async () => {
+  for (const pc of [p, q]) await pc.request('sync:reset')
+  const file = await createFirstSyncFile(p)
+  for (const pc of [q, replacement]) await importFirstSyncFile(pc, file)
+  for (const pc of [p, q, replacement]) {
+    await join(pc)
+    if (pc !== p) await addAccounts(pc, 3)
+  }
+  for (const pc of [q, p]) assert.equal(await isAlarmed(pc), false)
+  // It hears that changes have arrived which it has not even sent.
+  assert.ok(await isAlarmed(replacement))
+  // They come under the numbers of the lost PC's.
+  assert.ok(await isAlarmed(p))
+})

@@ -143,7 +143,7 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
   })
   if (!received) return
   const { manifest, payload } = received
-  await assertInStep(manifest)
+  await assertInStep(manifest, payload)
   if (!(await applyPayload(ferry, payload, manifest.fromNodeId, counts))) {
     counts.warnings.push(`${path.basename(file)}：基线分块顺序异常，暂缓导入`)
     return

@@ -1,5 +1,6 @@
 import { classifySyncTable, isSyncExemptTable } from '../../shared/syncTableRegistry.ts'
 import {
+  addColumnIfMissing,
   type Connection,
   quoteIdentifier,
   runInTransaction,
@@ -148,4 +149,5 @@ function ensureSyncSchema(db: Connection) {
       failed_packages INTEGER NOT NULL DEFAULT 0,
       message TEXT
     );`)
+  addColumnIfMissing(db, 'sync_received_changes', 'changed_at', 'TEXT')
 }

@@ -4,7 +4,7 @@ import { type SyncChange, syncChangeId } from '../../../shared/sync/changes.ts'
 import type { SyncPackageManifest } from '../../../shared/sync/packages.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { PEER_CURSOR } from '../capture/journal.ts'
+import { IS_UNACKNOWLEDGED, PEER_CURSOR } from '../capture/journal.ts'
 
 type ChangeNumber = Pick<SyncChange, 'nodeId' | 'sequence'>
 
@@ -13,14 +13,29 @@ export function isChangeReceived(db: Connection, { nodeId, sequence }: ChangeNum
   return Boolean(db.get('SELECT 1 FROM sync_received_changes WHERE change_id = ?', [id]))
 }
 
-export function markChangeReceived(db: Connection, change: ChangeNumber, isVoided = false) {
+/** A change that was made at another time has come under that number. */
+export function isNumberUsedAgain(db: Connection, { nodeId, sequence, changedAt }: SyncChange) {
+  const sql = 'SELECT 1 FROM sync_received_changes WHERE change_id = ? AND changed_at <> ?'
+  return Boolean(db.get(sql, [syncChangeId(nodeId, sequence), changedAt]))
+}
+
+/** Without the time of the change when it was voided, and so will never come. */
+export function markChangeReceived(db: Connection, change: ChangeNumber, changedAt?: string) {
   const { nodeId, sequence } = change
   db.run(
     `
-    INSERT INTO sync_received_changes (change_id, source_node_id, sequence, voided, applied_at)
-    VALUES (?, ?, ?, ?, ?)
+    INSERT INTO sync_received_changes
+      (change_id, source_node_id, sequence, voided, changed_at, applied_at)
+    VALUES (?, ?, ?, ?, ?, ?)
     ON CONFLICT DO NOTHING`,
-    [syncChangeId(nodeId, sequence), nodeId, sequence, isVoided, now().toISOString()],
+    [
+      syncChangeId(nodeId, sequence),
+      nodeId,
+      sequence,
+      changedAt === undefined,
+      changedAt ?? null,
+      now().toISOString(),
+    ],
   )
 }
 
@@ -41,6 +56,15 @@ export function computeAckCursors(db: Connection): Record<string, number> {
 /** Up to which sequence the package's sender has all changes of that node. */
 export function acknowledgedSequence({ ackCursors }: SyncPackageManifest, nodeId: string): number {
   return Math.max(Math.floor(Number(ackCursors?.[nodeId])) || 0, 0)
+}
+
+/** Nobody can have a change that has not been in any package yet. */
+export function wasAllSent(db: Connection, upToSequence: number): boolean {
+  const sql = `
+    SELECT 1
+    FROM sync_change_log
+    WHERE ${IS_UNACKNOWLEDGED} AND sequence <= ? AND voided = 0 AND payload_json IS NULL`
+  return !db.get(sql, [upToSequence])
 }
 
 /** A cursor only ever rises: an old package may turn up late. */

@@ -3,11 +3,16 @@
  * again, which the other one takes for known and passes over, and neither would ever hear of it.
  */
 
-import type { SyncPackageManifest } from '../../../shared/sync/packages.ts'
+import type { SyncPackageManifest, SyncPayload } from '../../../shared/sync/packages.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { ensureSelfSyncNode, readSyncLocalState, writeSyncLocalState } from '../pairing/nodes.ts'
-import { acknowledgedSequence, readPeerCursor } from './acknowledgements.ts'
+import {
+  acknowledgedSequence,
+  isNumberUsedAgain,
+  readPeerCursor,
+  wasAllSent,
+} from './acknowledgements.ts'
 
 export const PARTED =
   '两台电脑的同步记录已经对不上：其中一台重新导入过旧的首次同步包，或者单独重建过。继续同步会漏掉修改，请在两台电脑上都“重建首次同步”，再以数据完整的一台创建新的首次同步包'
@@ -22,20 +27,30 @@ export function hasParted(db: Connection): boolean {
 }
 
 /** Before anything of the package is taken in. One that is merely old, or comes again, is no sign. */
-export async function assertInStep(manifest: SyncPackageManifest) {
+export async function assertInStep(manifest: SyncPackageManifest, payload: SyncPayload) {
   const isInStep = await transact((db) => {
-    if (betraysParting(db, manifest)) writeSyncLocalState(db, HAS_PARTED, manifest.packageId)
+    if (betraysParting(db, manifest, payload))
+      writeSyncLocalState(db, HAS_PARTED, manifest.packageId)
     return !hasParted(db)
   })
   if (!isInStep) throw new Error(PARTED)
 }
 
-function betraysParting(db: Connection, manifest: SyncPackageManifest): boolean {
+function betraysParting(
+  db: Connection,
+  manifest: SyncPackageManifest,
+  { changes }: SyncPayload,
+): boolean {
   const { nodeId, lastSequence } = ensureSelfSyncNode(db)
   const acknowledged = acknowledgedSequence(manifest, nodeId)
   const lastReceivedAt = readSyncLocalState(db, LAST_RECEIVED_AT)
   const isNewer = lastReceivedAt !== '' && manifest.createdAt > lastReceivedAt
-  return acknowledged > lastSequence || (isNewer && acknowledged < readPeerCursor(db))
+  return (
+    acknowledged > lastSequence ||
+    !wasAllSent(db, acknowledged) ||
+    (isNewer && acknowledged < readPeerCursor(db)) ||
+    changes.some((change) => isNumberUsedAgain(db, change))
+  )
 }
 
 export function noteReceived(db: Connection, { createdAt }: SyncPackageManifest) {

@@ -42,7 +42,7 @@ export function applyIncrementalSyncPayload(
 ): ApplyResult {
   for (const sequence of payload.voidedSequences ?? [])
     if (Number.isInteger(sequence) && sequence > 0)
-      markChangeReceived(db, { nodeId: senderNodeId, sequence }, true)
+      markChangeReceived(db, { nodeId: senderNodeId, sequence })
   const fresh = payload.changes.filter((change) => !isChangeReceived(db, change))
   guardHistoryRows(db, fresh.filter((it) => !isHistoryMonthChange(it)) as RecordChange[])
 
@@ -61,7 +61,7 @@ export function applyIncrementalSyncPayload(
     ...applyRecordChanges(db, records, writer),
   ])
   writer.finish()
-  for (const change of fresh) markChangeReceived(db, change)
+  for (const change of fresh) markChangeReceived(db, change, change.changedAt)
 
   const applied = outcomes.filter((outcome) => outcome === 'applied').length
   const conflicts = outcomes.filter((outcome) => outcome === 'conflict').length
