@@ -11,6 +11,7 @@ after(() => business.close())
 const cases: [name: string, isOpened: boolean][] = [
   ['工资表.xlsx', true],
   ['发票.OFD', true],
+  ['手机照片.heic', true],
   ['发票.pdf.cmd', false],
   ['工资表.xlsx.lnk', false],
   ['工资表.xlsx.', false],

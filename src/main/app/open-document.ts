@@ -4,7 +4,7 @@ import { shell } from './environment.ts'
 
 /** What the program writes or takes in. Anything else may be a program, a script or a shortcut. */
 const DOCUMENT =
-  /\.(xlsx?|xlsm|csv|pdf|ofd|xml|jpe?g|png|bmp|gif|webp|tiff?|zip|qhxcbackup|sqlite|json|txt|log|md)$/i
+  /\.(xlsx?|xlsm|csv|pdf|ofd|xml|jpe?g|png|bmp|gif|webp|heic|tiff?|zip|qhxcbackup|sqlite|json|txt|log|md)$/i
 
 /**
  * Opens a folder, or a document with its program; answers what went wrong, or an empty text. The path
