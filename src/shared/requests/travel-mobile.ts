@@ -132,6 +132,7 @@ export const travelMobileGroups = {
     recover: request<() => DataEnvelope<CaptureRecoverySummary>>(
       'reimbursement:mobileSync:recover',
       {
+        isOutsideOperations: true,
         module: 'reimbursement',
         permission: 'reimbursement.edit',
         audit: true,

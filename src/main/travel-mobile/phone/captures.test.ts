@@ -248,6 +248,13 @@ test('after a time-out the other captures wait for the next pull', async () => {
   assert.deepEqual(await states(), ['ack_failed', 'pending'])
 })
 
+test('a sync need not wait for a file that is on its way', async () => {
+  cloud.captures = [sampleCapture(1)]
+  cloud.beforeAnswer = (name) => name === 'download' && core.request('sync:list-conflicts')
+  await ask('pull')
+  assert.equal(archived().length, 1)
+})
+
 test('an upload adds the chosen file to the capture', async () => {
   cloud.captures = [sampleCapture(1, { status: 'buyer_mismatch', attachments: [] })]
   await ask('pull')

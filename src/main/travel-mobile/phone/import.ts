@@ -53,8 +53,7 @@ export async function importPendingCaptures(): Promise<PendingImportSummary> {
   for (const { id, invoice_no, seller_name } of listImportableCaptures(await getDatabase())) {
     if (hasTimedOut) break
     try {
-      const importNext = () => importMobileCapture({ captureId: id }, noteTimeout)
-      const result = await inTurn(() => runWhenFree('登记扫码发票', importNext))
+      const result = await inTurn(() => importMobileCapture({ captureId: id }, noteTimeout))
       if (result) summary.imported++
       if (result?.reused) summary.reused++
       if (result?.ackError) summary.ackWarnings++
@@ -77,6 +76,11 @@ function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
   return result
 }
 
+/** Only this holds up a sync or a month close; the cloud may be silent for long. */
+function write<Result>(change: (db: Connection) => Result): Promise<Result> {
+  return runWhenFree('登记扫码发票', () => transact(change))
+}
+
 /** Nothing when the capture waits no longer, or its buyer is another unit. */
 async function importMobileCapture(
   choice: CaptureImportChoice,
@@ -90,7 +94,7 @@ async function importMobileCapture(
     return { invoiceId, ackError: '', reused }
   } catch (error) {
     onCloudFailure(error)
-    await transact((db) => editCapture(db, capture.id, { sync_state: 'ack_failed' }))
+    await write((db) => editCapture(db, capture.id, { sync_state: 'ack_failed' }))
     return { invoiceId, ackError: messageOf(error), reused }
   }
 }
@@ -104,7 +108,7 @@ async function registerWithFiles(choice: CaptureImportChoice, onCloudFailure: On
   const attachments = isKnown ? [] : await downloadCaptureAttachments(capture, onCloudFailure)
   let registered: ReturnType<typeof register>
   try {
-    registered = await transact((db) => register(db, capture.id, choice, attachments))
+    registered = await write((db) => register(db, capture.id, choice, attachments))
     return registered
   } finally {
     if (!registered || registered.reused)
