@@ -147,8 +147,9 @@ function payeeAccountOf(
 ): BankAccount | undefined {
   const payee = splitPayeeAndCompanions(applicant_name).payeeName
   const accounts = listPayableAccountsOf(db, payee)
-  if (chosen) return accounts.find((row) => bankTextsOf(row).payeeAccount === chosen.trim())
-  return accounts.length === 1 && !isNamesake(db, payee) ? accounts[0] : undefined
+  // An account that has been changed since it was chosen is chosen no longer.
+  const known = accounts.find((row) => bankTextsOf(row).payeeAccount === chosen?.trim())
+  return known ?? (accounts.length === 1 && !isNamesake(db, payee) ? accounts[0] : undefined)
 }
 
 /** Each once, the newest first. */
