@@ -118,7 +118,7 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   writer.finish()
 }
 
-/** Otherwise a paid invoice would be open again on both PCs, and be paid a second time. */
+/** Otherwise a paid invoice would be open again or gone on both PCs, and be paid a second time. */
 function assertKeepsPaidInvoice(
   { localValues, incomingValues }: SyncConflictView,
   choice: SyncConflictChoice,
@@ -130,7 +130,7 @@ function assertKeepsPaidInvoice(
   if (!batches.length || batchesUnknownTo(lost, kept).length) return
   const [own, other] = keepsLocal ? ['保留本机', '采用对端'] : ['采用对端', '保留本机']
   throw new Error(
-    `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会让它变回待报销，可能再付一次。请选择“${other}”，需要改的内容随后再编辑`,
+    `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会丢掉这笔报账记录，可能再付一次。请选择“${other}”，需要改的内容随后再编辑`,
   )
 }
 

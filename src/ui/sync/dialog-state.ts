@@ -144,6 +144,6 @@ export function useSyncDialog() {
   return { view, isImportUnfinished, activity, ...deeds }
 }
 
-export function kindOfRun({ failedPackages, conflicts }: UnifiedSyncRunResult) {
-  return failedPackages || conflicts ? 'warning' : 'success'
+export function kindOfRun({ conflicts, warnings }: UnifiedSyncRunResult) {
+  return conflicts || warnings.length ? 'warning' : 'success'
 }

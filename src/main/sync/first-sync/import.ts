@@ -87,13 +87,17 @@ function assertOfferIsForThisPc(db: Connection, offer: InitialSyncOffer) {
   if (self.nodeId === offer.authorityNodeId)
     throw new Error('不能在创建首次同步包的本机导入该数据包')
   if (peer && peer.nodeId !== offer.authorityNodeId)
-    throw new Error('本实例已与其他客户端建立同步关系，不能导入该首次同步包')
+    throw new Error(
+      '本实例已与其他客户端建立同步关系，不能导入该首次同步包。要改与这台电脑同步，请先在本机“重建首次同步”',
+    )
   if (readLeftPairings(db).includes(offer.syncPairId))
     throw new Error(
       '本机重建首次同步时已经离开这次配对，这份首次同步包不能再用。请在数据完整的一台重新创建首次同步包',
     )
   if (peer && self.syncPairId && self.syncPairId !== offer.syncPairId)
-    throw new Error('同步关系与该首次同步包不一致，请选择上次的原首次同步包')
+    throw new Error(
+      '同步关系与该首次同步包不一致，请选择上次的原首次同步包；对端已经重建的，请先在本机也“重建首次同步”，再导入这一份',
+    )
 }
 
 function assertChunksFit(chunks: readonly BaselineChunk[], tables: RecordTables) {
