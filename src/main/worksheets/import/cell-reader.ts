@@ -131,7 +131,7 @@ export function isAmountOfPay({ name }: WorksheetColumn, worksheetName: string):
 function numberOrText(text: string | null): FileCell {
   if (text === null) return null
   const plain = text.normalize('NFKC').trim()
-  const hasStrangeComma = /,(?!\d{3})|\..*,/.test(plain)
+  const hasStrangeComma = /,(?!\d{3}(?!\d))|\..*,/.test(plain)
   const digits = plain.replaceAll(',', '')
   return !hasStrangeComma && DECIMAL_NUMBER.test(digits) ? Number(digits) : text.trim()
 }

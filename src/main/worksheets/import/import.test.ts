@@ -290,8 +290,11 @@ const refusals: [what: string, worksheetId: string, rows: Records, message: RegE
   [
     'amounts with a comma in a strange place',
     'salary-active',
-    [salary('张三', ZHANG, { 岗位工资: '1.000,50', 薪级工资: '1,50', 公积金: '１，０００．５' })],
-    /有 2 个单元格无法使用。\n第 2 行「岗位工资」：“1\.000,50”不是数字\n第 2 行「薪级工资」：“1,50”/,
+    [
+      salary('张三', ZHANG, { 岗位工资: '1.000,50', 薪级工资: '1,50', 公积金: '１，０００．５' }),
+      salary('李四', LI, { 岗位工资: '100,5000' }),
+    ],
+    /有 3 个单元格无法使用。\n第 2 行「岗位工资」：“1\.000,50”不是数字\n第 2 行「薪级工资」：“1,50”.*\n第 3 行「岗位工资」：“100,5000”/,
   ],
   [
     'two columns of one amount',
