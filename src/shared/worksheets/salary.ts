@@ -1,4 +1,5 @@
 import { formatMoneyZh, parseNumberLoose, roundMoney } from '../money.ts'
+import { normalizeHeaderText, toTrimmedText } from '../text.ts'
 import {
   getWorksheetLocalColumns,
   type WorksheetColumn,
@@ -52,6 +53,16 @@ export const RETIREE_ALLOWANCE_REMARKS = [
   '回民补贴',
   '清真食品补贴',
 ]
+
+const RETIREE_ALLOWANCES = new Set(RETIREE_ALLOWANCE_REMARKS.map(normalizeHeaderText))
+
+export function namesRetireeAllowance(remark: unknown): boolean {
+  return RETIREE_ALLOWANCES.has(normalizeHeaderText(toTrimmedText(remark)))
+}
+
+export function isRetiree({ 工资类别名称: category }: Readonly<Record<string, unknown>>): boolean {
+  return /退休|离休/.test(toTrimmedText(category))
+}
 
 /** What the totals of a salary row are made of. */
 export const SUMMED_SALARY_FIELDS: ReadonlySet<string> = new Set([

@@ -12,4 +12,4 @@ export {
   refreshPersonnelStatusesIn,
   refreshStatusesOf,
 } from './status.ts'
-export { readWorksheetIdentityRows } from './status-index.ts'
+export { listIdCards, readWorksheetIdentityRows } from './status-index.ts'

@@ -14,7 +14,7 @@ import {
   insertRow,
   quoteIdentifier,
 } from '../../app/database/index.ts'
-import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
+import { findWorksheetByName, getWorksheetByName, tableNameOf } from '../definitions/index.ts'
 import { isPerson, mayNamePersonSql, personPattern } from './one-person.ts'
 
 /** In the order of precedence: the first worksheet that lists a person decides. */
@@ -87,6 +87,12 @@ function readListedPeople(db: Connection, personKey?: string): Map<string, Liste
     }
   }
   return people
+}
+
+/** The identity numbers in a worksheet, in the form in which people are compared. */
+export function listIdCards(db: Connection, worksheetName: string): Set<string> {
+  const people = readWorksheetIdentityRows(db, getWorksheetByName(worksheetName))
+  return new Set(people.map(({ idCard }) => idCard))
 }
 
 /** The rows that name a person, with the number in the form in which people are compared. */

@@ -1,8 +1,7 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { requireWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
-import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
-import { getWorksheetByName, tableNameOf } from '../definitions/index.ts'
+import type { Connection } from '../../app/database/index.ts'
+import { listIdCards } from '../identity/index.ts'
 import { headersIn } from './rows.ts'
 import type { FileRow } from './values.ts'
 
@@ -55,12 +54,7 @@ function listedIn(
   worksheetName: string,
   people: ReadonlyMap<string, string>,
 ): string[] {
-  const worksheet = getWorksheetByName(worksheetName)
-  const column = requireWorksheetColumn(worksheet, '证件号码')
-  const rows = db.all(
-    `SELECT ${quoteIdentifier(column.columnName)} AS idCard FROM ${tableNameOf(worksheet)}`,
-  )
-  const listed = new Set(rows.map(({ idCard }) => normalizeIdCardKey(idCard)))
+  const listed = listIdCards(db, worksheetName)
   return [...people].filter(([idCard]) => listed.has(idCard)).map(([, name]) => name)
 }
 

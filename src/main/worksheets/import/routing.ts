@@ -1,9 +1,8 @@
 import { normalizeCodeKey, normalizeIdCardKey } from '../../../shared/identity.ts'
-import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
-import { RETIREE_ALLOWANCE_REMARKS } from '../../../shared/worksheets/salary.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
+import { isRetiree, namesRetireeAllowance } from '../../../shared/worksheets/salary.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
-import { getWorksheetByName } from '../definitions/index.ts'
-import { readWorksheetIdentityRows } from '../identity/index.ts'
+import { listIdCards } from '../identity/index.ts'
 import { cellUnder } from './rows.ts'
 import type { FileRow } from './values.ts'
 
@@ -27,8 +26,6 @@ const ROW_ROUTING_RULES: readonly RowRoutingRule[] = [
   },
 ]
 
-const ALLOWANCE_REMARKS = new Set(RETIREE_ALLOWANCE_REMARKS.map(normalizeHeaderText))
-
 export function findRowRoutingRule(worksheetName: string): RowRoutingRule | undefined {
   return ROW_ROUTING_RULES.find((rule) => rule.worksheetName === worksheetName)
 }
@@ -49,22 +46,18 @@ export function routeByRule(db: Connection, routing: RowRoutingRule): RowRouter 
  * it is. Whoever is still active goes to 退休工资, where the import is refused.
  */
 function retireePlaces(db: Connection) {
-  const idCardsIn = (worksheetName: string) =>
-    new Set(
-      readWorksheetIdentityRows(db, getWorksheetByName(worksheetName)).map(({ idCard }) => idCard),
-    )
-  const [active, retired] = [idCardsIn('在职工资'), idCardsIn('退休工资')]
+  const [active, retired] = [listIdCards(db, '在职工资'), listIdCards(db, '退休工资')]
   const placedByAllowance = new Set(
     db
       .all('SELECT 证件号码, 工资批次编码, 工资类别名称, 备注一 FROM 其他工资')
-      .filter((row) => isRetiree(row) && namesAllowance(row.备注一))
+      .filter((row) => isRetiree(row) && namesRetireeAllowance(row.备注一))
       .flatMap((row) => [normalizeIdCardKey(row.证件号码), personBatchOf(row)]),
   )
   return (fileRow: FileRow, remark: string) => {
     const fields = ['证件号码', '工资批次编码', '工资类别名称']
     const row = Object.fromEntries(fields.map((field) => [field, cellUnder(fileRow, field)]))
     const idCard = normalizeIdCardKey(row.证件号码)
-    const isDecidedByRule = remark !== '' && !namesAllowance(remark)
+    const isDecidedByRule = remark !== '' && !namesRetireeAllowance(remark)
     if (!idCard || isDecidedByRule || !isRetiree(row)) return undefined
     if (active.has(idCard)) return '退休工资'
     if (placedByAllowance.has(personBatchOf(row))) return '其他工资'
@@ -75,12 +68,4 @@ function retireePlaces(db: Connection) {
 
 function personBatchOf({ 证件号码: idCard, 工资批次编码: batchCode }: Row): string {
   return `${normalizeIdCardKey(idCard)} ${normalizeCodeKey(batchCode)}`
-}
-
-function isRetiree({ 工资类别名称: category }: Row): boolean {
-  return /退休|离休/.test(toTrimmedText(category))
-}
-
-function namesAllowance(remark: unknown): boolean {
-  return ALLOWANCE_REMARKS.has(normalizeHeaderText(toTrimmedText(remark)))
 }

@@ -16,9 +16,9 @@ import {
 } from '../../app/database/index.ts'
 import { getWorksheetByName } from '../definitions/index.ts'
 import {
+  listIdCards,
   listPayRows,
   payKeyOf,
-  readWorksheetIdentityRows,
   refreshAllPersonnelStatuses,
 } from '../identity/index.ts'
 import { outdateRestoredRuns, outdateRunsForTouchedSalaryRows } from '../salary/index.ts'
@@ -42,7 +42,10 @@ interface Outcome {
 }
 
 /** Nobody is paid as both; an import refuses it too. */
-const OPPOSITES = { 在职工资: '退休工资', 退休工资: '在职工资' }
+const OPPOSITES = new Map([
+  ['在职工资', '退休工资'],
+  ['退休工资', '在职工资'],
+])
 
 const IS_RESTORABLE = `action IN ('delete', 'clear', 'wipe') AND before_values IS NOT NULL`
 const MOST_BATCHES = 500
@@ -89,17 +92,14 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
     meta: { sourceBatchId: batchId },
   })
   // Of a batch that deleted both tables, everybody comes back as they were.
-  const opposites = new Map(
-    Object.entries(OPPOSITES).map(([name, opposite]) => [name, listPeople(db, opposite)]),
-  )
+  const listed = new Map(Array.from(OPPOSITES.keys(), (name) => [name, listIdCards(db, name)]))
   for (const [tableName, recordsOfTable] of Map.groupBy(records, (record) => record.tableName)) {
     const columns = columnNamesOf(db, tableName)
     const paid = listPayRows(db, tableName)
     const restoredIds: number[] = []
     for (const record of recordsOfTable) {
       const { kind, message, row } =
-        findOppositePay(record, opposites.get(tableName)) ??
-        restoreChangeLogRow(db, columns, paid, record)
+        findOppositePay(record, listed) ?? restoreChangeLogRow(db, columns, paid, record)
       result[`${kind}Rows`]++
       if (message && result.messages.length < MOST_MESSAGES) result.messages.push(message)
       if (!row) continue
@@ -113,25 +113,16 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
   return result
 }
 
-interface ListedPeople {
-  worksheetName: string
-  idCards: Set<string>
-}
-
-function listPeople(db: Connection, worksheetName: string): ListedPeople {
-  const people = readWorksheetIdentityRows(db, getWorksheetByName(worksheetName))
-  return { worksheetName, idCards: new Set(people.map(({ idCard }) => idCard)) }
-}
-
 function findOppositePay(
   { tableName, beforeValues }: DeletedRecord,
-  opposite: ListedPeople | undefined,
+  listed: ReadonlyMap<string, ReadonlySet<string>>,
 ): Outcome | undefined {
+  const opposite = OPPOSITES.get(tableName) ?? ''
   const { 证件号码: idCard, 姓名: name } = parseJsonRecord(beforeValues) ?? {}
-  if (!opposite?.idCards.has(normalizeIdCardKey(idCard))) return undefined
+  if (!listed.get(opposite)?.has(normalizeIdCardKey(idCard))) return undefined
   return {
     kind: 'conflict',
-    message: `${name || idCard} 已在「${opposite.worksheetName}」中，${tableName}的这一行没有恢复，以免两处都发工资`,
+    message: `${name || idCard} 已在「${opposite}」中，${tableName}的这一行没有恢复，以免两处都发工资`,
   }
 }
 
