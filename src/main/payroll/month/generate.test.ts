@@ -202,8 +202,12 @@ test('a month that was left open is finished later, and bears its last day', asy
   assert.match(april.warnings[0], /请先完成上月月结/)
 })
 
-test('somebody who is paid as active and as retired is named first', async () => {
+test('who is paid twice is named first: as active and retired, or one subsidy in two worksheets', async () => {
   const input = await prepareMonth(core)
+  await core.sql(`
+    INSERT INTO 其他工资 (姓名, 证件号码, 工资批次编码, 工资类别编码, 工资类别名称, 业务年度, 月份, 住房补贴, 备注一)
+    SELECT 姓名, 证件号码, 工资批次编码, 工资类别编码, 工资类别名称, 业务年度, 月份, 住房补贴, '取暖补助'
+    FROM 退休工资`)
   await core.sql(`
     INSERT INTO 退休工资 (姓名, 证件号码, 工资批次编码, 工资类别编码, 业务年度, 月份, 住房补贴)
     SELECT 姓名, 证件号码, '001', '006', 业务年度, 月份, 90 FROM 在职工资`)
@@ -211,6 +215,10 @@ test('somebody who is paid as active and as retired is named first', async () =>
   assert.match(
     result.warnings[0],
     /^既在职又退休，两处工资都会发放：.+（「在职工资」4,370.00 元，「退休工资」90.00 元）/,
+  )
+  assert.match(
+    result.warnings[1],
+    /^同一批次的住房补贴在两张工资表里都会发放：[^、]+（「退休工资」200.00 元，「其他工资」200.00 元）/,
   )
 })
 

@@ -21,7 +21,10 @@ import { listUnsentChanges } from '../../../shared/payroll/outputs/unsent-change
 import { describeBackpayDifferences } from '../../../shared/payroll/runs/backpay-differences.ts'
 import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
-import { describePaidAsActiveAndRetired } from '../../../shared/payroll/tables/pay-faults.ts'
+import {
+  describePaidAsActiveAndRetired,
+  describeSubsidyPaidTwice,
+} from '../../../shared/payroll/tables/pay-faults.ts'
 import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
 import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import {
@@ -95,7 +98,7 @@ export async function buildMonthReport(sources: MonthSources) {
   }
   return {
     ...changes,
-    warnings: [...warnOfWrongPay(period, stored, uncounted, uploads), ...changes.warnings],
+    warnings: [...warnOfWrongPay(sources, stored, uncounted, uploads), ...changes.warnings],
     sheets,
     stored,
     figures,
@@ -199,7 +202,7 @@ function buildChanges(
  * will bring there.
  */
 function warnOfWrongPay(
-  period: Period,
+  { period, workbook }: MonthSources,
   { cache }: StoredMonth,
   sheets: readonly ReportSheet[],
   uploads: MonthUploads,
@@ -208,11 +211,11 @@ function warnOfWrongPay(
     findBackpayDifferences(period, sheets, uploads.backpay),
   )
   const sealed = loadSealedRecords(previousPayrollPeriod(period))
+  const retired = loadSalaryTable('退休工资', cache)
   return [
-    ...describePaidAsActiveAndRetired(
-      loadSalaryTable('在职工资', cache),
-      loadSalaryTable('退休工资', cache),
-    ),
+    ...describePaidAsActiveAndRetired(loadSalaryTable('在职工资', cache), retired),
+    // A workbook states itself what those in 其他工资 are paid.
+    ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
     ...(differences ? [differences] : []),
     ...listUnsentChanges(cache, sealed, uploads.salary),
   ]

@@ -1,10 +1,11 @@
 /** Pay in the salary tables that would reach nobody, or somebody twice. */
 
-import { normalizeIdCardKey } from '../../identity.ts'
+import { normalizeCodeKey, normalizeIdCardKey } from '../../identity.ts'
 import { formatMoneyZh, parseNumberLoose } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
-import { computeSalaryTotals } from '../../worksheets/salary.ts'
+import { computeSalaryTotals, isRetiree, namesRetireeAllowance } from '../../worksheets/salary.ts'
 import {
+  idCardBatchKey,
   listSalaryTablePeople,
   type SalaryRow,
   type SalaryTable,
@@ -46,6 +47,31 @@ export function describePaidAsActiveAndRetired(active: SalaryTable, retired: Sal
   })
   return people.length
     ? [`既在职又退休，两处工资都会发放：${people.join('、')}。请删去不该发的一处，再重新生成`]
+    : []
+}
+
+/**
+ * Imports once copied a retiree who got an allowance into 其他工资. An office may pay the allowance
+ * there on purpose, but the housing subsidy of one batch is owed only once.
+ */
+export function describeSubsidyPaidTwice(retired: SalaryTable, other: SalaryTable): string[] {
+  const placeOf = (row: SalaryRow) =>
+    idCardBatchKey(row.证件号码, normalizeCodeKey(row.工资批次编码))
+  const subsidies = new Map(
+    retired.rows.map((row) => [placeOf(row), parseNumberLoose(row.住房补贴)]),
+  )
+  const people = other.rows
+    .filter((row) => isRetiree(row) && namesRetireeAllowance(row.备注一))
+    .flatMap((row) => {
+      const [own, copied] = [subsidies.get(placeOf(row)), parseNumberLoose(row.住房补贴)]
+      return own && copied
+        ? `${toTrimmedText(row.姓名)}（「退休工资」${formatMoneyZh(own)} 元，「其他工资」${formatMoneyZh(copied)} 元）`
+        : []
+    })
+  return people.length
+    ? [
+        `同一批次的住房补贴在两张工资表里都会发放：${people.join('、')}。请删去不该发的一行，再重新生成`,
+      ]
     : []
 }
 
