@@ -1,6 +1,6 @@
 /** Who the people of a brief are: the user's choice first, then the personnel code, then the name. */
 
-import { normalizeIdCardKey } from '../../identity.ts'
+import { normalizeIdCardKey, normalizeNameKey } from '../../identity.ts'
 import { withoutBlanks } from '../../text.ts'
 import type { SalaryBriefRecord } from './brief-sheet.ts'
 import type { NamedPerson, StoredRow } from './changes.ts'
@@ -87,11 +87,12 @@ export function matchSalaryBriefPeople(
     else take({ record, reason: REFUSALS[via][person ? 'claimed' : 'absent'] })
   }
 
-  const byName = Map.groupBy(unclaimed, ({ name }) => name)
-  const rowsOfName = Map.groupBy(waiting, ({ name }) => name)
+  const byName = Map.groupBy(unclaimed, ({ name }) => normalizeNameKey(name))
+  const rowsOfName = Map.groupBy(waiting, ({ name }) => normalizeNameKey(name))
   for (const record of waiting) {
-    const namesakes = byName.get(record.name) ?? []
-    const rowCount = rowsOfName.get(record.name)?.length ?? 0
+    const nameKey = normalizeNameKey(record.name)
+    const namesakes = byName.get(nameKey) ?? []
+    const rowCount = rowsOfName.get(nameKey)?.length ?? 0
     if (rowCount > 1 && namesakes.length === 1)
       take({
         record,
@@ -124,9 +125,11 @@ function matchByName(
 }
 
 function suggest(name: string, people: readonly ActivePerson[]): ActivePerson[] {
+  const nameKey = normalizeNameKey(name)
+  const keyOf = (person: ActivePerson) => normalizeNameKey(person.name)
   return [
-    ...people.filter((person) => person.name === name),
-    ...people.filter((person) => isOneCharacterApart(person.name, name)),
+    ...people.filter((person) => keyOf(person) === nameKey),
+    ...people.filter((person) => isOneCharacterApart(keyOf(person), nameKey)),
   ]
 }
 
