@@ -7,6 +7,7 @@ import { writeLog } from '../../app/log/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import {
   assertTemporaryMonthCloseCanReverse,
+  outdateRunsWithChangedLines,
   reverseTemporaryMonthClose,
 } from '../../temp-payroll/ledger/index.ts'
 import { enqueueSerialBusinessTask } from '../../worksheets/import/index.ts'
@@ -82,6 +83,7 @@ function reopenMonth(db: Connection, id: number, period: Period) {
   if (close.hasAutomaticHistory) unsealMonth(db, period, batchId)
   const open = { archived_at: null, archive_dir: null, archive_manifest: null, ...NO_OUTPUT_PATHS }
   for (const run of runs) updateRow(db, 'monthly_payroll_runs', run.id, open)
+  outdateRunsWithChangedLines(db, close.schoolHiredLines)
   return { batchId, files }
 }
 

@@ -19,6 +19,7 @@ import {
   assertTemporaryMonthCloseCanReverse,
   carryTemporaryPayrollToNextMonth,
   currentTemporaryMonthCloseHistoryRecords,
+  readSchoolHiredLines,
 } from '../../temp-payroll/ledger/index.ts'
 import { enqueueSerialBusinessTask } from '../../worksheets/import/index.ts'
 import { insertOperationBatch } from '../../worksheets/operations/index.ts'
@@ -142,6 +143,7 @@ function openArchive(
         archiveDir: folder,
         automaticHistory,
         temporaryMonthClose,
+        schoolHiredLines: [...readSchoolHiredLines(db)],
       },
     })
     logRunSnapshots(db, batchId, 'archive', open)

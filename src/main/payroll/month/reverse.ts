@@ -8,7 +8,10 @@ import {
 } from '../../../shared/payroll/tables/salary-people.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, type Row, updateRow } from '../../app/database/index.ts'
-import { assertTemporaryMonthCloseCanReverse } from '../../temp-payroll/ledger/index.ts'
+import {
+  assertTemporaryMonthCloseCanReverse,
+  type SchoolHiredLines,
+} from '../../temp-payroll/ledger/index.ts'
 import { logRecordSnapshots } from '../../worksheets/operations/index.ts'
 import { recomputeSalaryTablesAfterBackpayReset } from '../write-back/index.ts'
 import {
@@ -24,6 +27,8 @@ import {
 export interface CloseBatch {
   id: number
   hasAutomaticHistory: boolean
+  /** As they were at the close. */
+  schoolHiredLines: SchoolHiredLines
 }
 
 /** A row as the close logged it, and as it is now. */
@@ -48,9 +53,13 @@ export function assertMonthCloseReversible(db: Connection, period: Period): Clos
     if (!advanced.every(isAsCloseLeftIt))
       throw new Error(`${name}在月结后已被修改，不能反月结。请保留已封存历史，在当前月份处理调整。`)
   }
-  const { automaticHistory } = parseJsonRecord(batch.meta) ?? {}
+  const { automaticHistory, schoolHiredLines } = parseJsonRecord(batch.meta) ?? {}
   const hasAutomaticHistory = isRecord(automaticHistory) && automaticHistory.enabled === true
-  return { id: batch.id, hasAutomaticHistory }
+  return {
+    id: batch.id,
+    hasAutomaticHistory,
+    schoolHiredLines: new Map(Array.isArray(schoolHiredLines) ? schoolHiredLines : []),
+  }
 }
 
 export function reverseSalaryTablesPeriodAdvance(

@@ -13,6 +13,7 @@ export { registerTemporaryLedgerIpc } from './ipc.ts'
 export { loadTemporaryPayrollRecords } from './records.ts'
 export {
   findChangedSchoolHiredLines,
+  outdateRunsWithChangedLines,
   readSchoolHiredLines,
   type SchoolHiredLines,
 } from './regular-runs.ts'

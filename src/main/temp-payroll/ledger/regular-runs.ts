@@ -60,7 +60,7 @@ export function findChangedSchoolHiredLines(db: Connection, before: SchoolHiredL
   })
 }
 
-/** Runs inside the transaction that has saved a version since. */
+/** Runs inside the transaction that has saved a version since, or opens the runs' month again. */
 export function outdateRunsWithChangedLines(db: Connection, before: SchoolHiredLines) {
   for (const { runId, what } of findChangedSchoolHiredLines(db, before))
     outdateRunsByIds(db, [runId], `校聘人员的${what}已修改，请重新生成报表`)

@@ -6,6 +6,7 @@ import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
 import {
   closeMonth,
   generateMonth,
+  listRuns,
   prepareMonth,
   SAMPLE_DAY,
 } from '../../../../tests/support/month.ts'
@@ -91,8 +92,11 @@ test('the school-hired month joins the regular one, and outlasts its close and t
     version: 1,
   }
   assert.deepEqual(await ask('close-month', { outputId }), { ...closed, alreadyClosed: false })
+  await saveLedger(core, '2025-03', [invented])
   await closeMonth(core, run.id)
+  await saveLedger(core, '2025-03', [wang])
   await core.request('monthly-payroll:cancel-month-close', run.id)
+  assert.match((await listRuns(core))[0].outdatedReason ?? '', /^校聘人员的保险已修改/)
   assert.deepEqual(await ask('close-month', { outputId }), { ...closed, alreadyClosed: true })
   const [record, ...others] = await core.sql('SELECT values_json FROM history_salary_records')
   const { 姓名, 应发工资, 个人代扣, 实发工资 } = JSON.parse(record.values_json)
