@@ -73,12 +73,18 @@ export async function reloadCurrentTaxSource(
 }
 
 function scopeOfTaxFile(tax: ParsedTaxFile, basis: PersonalInsuranceBasis, salaryMonth: string) {
-  const schoolRows = loadSchoolHireRows(salaryMonth) ?? []
+  const ledger = loadSchoolHireLedger(salaryMonth)
   const leftOut = findTaxLeftOut(tax, tax.furtherLists, basis.idCards, salaryMonth)
   if (leftOut) throw new Error(leftOut)
   if (!tax.periods.every((range) => rangeIsExactlyMonth(range, salaryMonth)))
     throw new Error(`个税所属期与${salaryMonth}校聘工资不一致`)
-  return buildTaxPersonnelScope(tax, basis.idCards, schoolRows, salaryMonth)
+  return buildTaxPersonnelScope(
+    tax,
+    basis.idCards,
+    ledger?.rows ?? [],
+    salaryMonth,
+    ledger?.isClosed ?? false,
+  )
 }
 
 async function splitDeclaration(
@@ -88,7 +94,7 @@ async function splitDeclaration(
   tax: number,
 ): Promise<ParsedSocialSecurityFile> {
   const { rows } = await readSocialDeclarationWorkbook(filePath)
-  const schoolRows = loadSchoolHireRows(periodKey)
+  const schoolRows = loadSchoolHireLedger(periodKey)?.rows
   try {
     const split = buildSocialDeclarationSplit(rows, periodKey, basis, schoolRows ?? [], tax)
     if (split.schoolHire || !tax) return split
@@ -104,10 +110,13 @@ async function splitDeclaration(
 }
 
 /** Nothing when the unit has no school-hired staff; no rows when the month's ledger is not saved. */
-function loadSchoolHireRows(periodKey: string) {
+function loadSchoolHireLedger(periodKey: string) {
   const db = getDatabaseSync()
   const { enabled, unitKey } = readTemporaryPayrollUnitContext(db)
   if (!enabled) return undefined
   const version = findTemporaryPayrollPeriod(db, unitKey, periodKey)
-  return version ? loadTemporaryPayrollRecords(db, version.id) : []
+  return {
+    rows: version ? loadTemporaryPayrollRecords(db, version.id) : [],
+    isClosed: version?.status === 'archived',
+  }
 }

@@ -1,6 +1,10 @@
 import { normalizeIdCardKey } from '../../identity.ts'
 import type { Period } from '../../periods.ts'
-import type { ParsedSalaryWorkbook, ParsedTaxFile } from '../sources/sources.ts'
+import {
+  type ParsedSalaryWorkbook,
+  type ParsedTaxFile,
+  regularTaxRows,
+} from '../sources/sources.ts'
 import type { RetiredHousingListRow } from '../tables/salary-aggregates.ts'
 import {
   addBackpayAmount,
@@ -43,7 +47,7 @@ export function buildMonthlyPayrollSheets(
 /** The workbook's back pay, and the tax of the people in it, under the numbers and names of 在职工资. */
 export function buildWorkbookBackpayRows(
   { activePeople }: Pick<ParsedSalaryWorkbook, 'activePeople'>,
-  tax: Pick<ParsedTaxFile, 'rows'> | undefined,
+  tax: Pick<ParsedTaxFile, 'rows' | 'personnelScope'> | undefined,
   { year, month }: Period,
   resolveIdCard: (idCard: string) => string,
   tablePeople: readonly { idCard: string; name: string }[],
@@ -66,7 +70,7 @@ export function buildWorkbookBackpayRows(
     addSignedBackpayAmount(rowOf(person), 绩效补发, 'performanceIncrease', 'performanceDeduction')
   }
   const onPayroll = new Set(activePeople.map(keyOf))
-  for (const taxed of tax?.rows ?? [])
+  for (const taxed of tax ? regularTaxRows(tax) : [])
     if (onPayroll.has(keyOf(taxed)))
       addBackpayAmount(rowOf(taxed), 'taxDeduction', -taxed.taxAmount)
   return [...rows.values()].filter(backpayRowHasAmounts)

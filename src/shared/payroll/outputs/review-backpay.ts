@@ -3,7 +3,7 @@
 import { normalizeIdCardKey } from '../../identity.ts'
 import { formatMoneyZh, parseNumberLoose, roundMoney, sumMoney } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
-import type { SalaryWorkbookPerson, TaxFileRow } from '../sources/sources.ts'
+import { regularTaxRows, type SalaryWorkbookPerson, type TaxFileRow } from '../sources/sources.ts'
 import { resolvePersonByIdentity } from '../tables/identity-review.ts'
 import { indexPeopleByName } from '../tables/salary-people.ts'
 import { splitBackpayIncreaseDeduction } from '../write-back/write-back-plan.ts'
@@ -31,10 +31,11 @@ export function checkPersonBackpay(input: ReviewInput): CheckOutcome {
 export function checkBackpayTaxTotal(input: ReviewInput): CheckOutcome {
   const { tax, activePeople, resolveIdCard } = input
   if (!tax) return skipped('未提供个税文件，跳过补发工资个税核对')
-  const onPayroll = new Set(activePeople.map(({ idCard }) => idCard))
-  const offPayroll = tax.rows.filter(
-    ({ idCard, taxAmount }) => roundMoney(taxAmount) && !onPayroll.has(resolveIdCard(idCard)),
+  const people = new Set(activePeople.map(({ idCard }) => idCard))
+  const onPayroll = new Set(
+    regularTaxRows(tax).filter(({ idCard }) => people.has(resolveIdCard(idCard))),
   )
+  const offPayroll = tax.rows.filter((row) => roundMoney(row.taxAmount) && !onPayroll.has(row))
   const offPayrollTax = sumMoney(offPayroll.map(({ taxAmount }) => taxAmount))
   const findings = amountMismatch('补发工资明细个税扣款', {
     sourceValue: sumMoney([tax.totalTax, -offPayrollTax]),

@@ -137,9 +137,18 @@ export function sourceVersionKindLabel(kind: SourceVersionKind): string {
 /** The tax by identity number. */
 export type TaxAmounts = Record<string, number>
 
+/** What the regular pay bears: somebody who has joined it may still owe tax as school-hired. */
+export function regularTaxRows({
+  rows,
+  personnelScope,
+}: Pick<ParsedTaxFile, 'rows' | 'personnelScope'>): TaxFileRow[] {
+  const school = new Set(personnelScope?.school)
+  return rows.filter((row) => !school.has(row))
+}
+
 /** A person's later row replaces an earlier one. */
 export function taxAmountsByIdCard(tax?: ParsedTaxFile): TaxAmounts {
-  const rows = tax?.rows.filter(({ idCard }) => idCard) ?? []
+  const rows = tax ? regularTaxRows(tax).filter(({ idCard }) => idCard) : []
   return Object.fromEntries(rows.map(({ idCard, taxAmount }) => [idCard, taxAmount]))
 }
 

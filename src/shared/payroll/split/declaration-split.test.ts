@@ -189,7 +189,7 @@ function scopeOf(taxes: [Someone, number][], personalTax: number | null = null) 
     rowNumber: index + 2,
   }))
   const ledger = [schoolRow({ otherDeductions: { personalTax } })]
-  return buildTaxPersonnelScope({ rows }, BASIS.idCards, ledger, '2025-02')
+  return buildTaxPersonnelScope({ rows }, BASIS.idCards, ledger, '2025-02', false)
 }
 
 test('a stranger without tax is only unmatched', () => {
@@ -204,16 +204,17 @@ test('a stranger without tax is only unmatched', () => {
   )
 })
 
-test('whoever has changed from the school-hired to the regular staff is refused with what works', () => {
+test('whoever has joined the regular staff is refused with what works, unless the ledger is closed', () => {
   const rows = [{ name: '甲', idCard: ID_CARDS.甲, taxAmount: 5, rowNumber: 2 }]
-  const scopeWith = (row: Parameters<typeof schoolRow>[0]) =>
-    buildTaxPersonnelScope({ rows }, BASIS.idCards, [schoolRow(row)], '2025-02')
+  const scopeWith = (row: Parameters<typeof schoolRow>[0], isClosed = false) =>
+    buildTaxPersonnelScope({ rows }, BASIS.idCards, [schoolRow(row)], '2025-02', isClosed)
   const withheld = { otherDeductions: { personalTax: 5 } }
   assert.throws(
     () => scopeWith({ idCard: ID_CARDS.甲, ...withheld }),
     /同时出现在在职和校聘名册。.*“校聘工资”202502的此人，清空证件号码和个税/,
   )
   assert.deepEqual(scopeWith({ idCard: '', otherDeductions: { personalTax: 0 } }).regular, rows)
+  assert.deepEqual(scopeWith({ idCard: ID_CARDS.甲, ...withheld }, true).school, rows)
 })
 
 const taxRefusals: [[Someone, number][], withheld: number | null, RegExp][] = [

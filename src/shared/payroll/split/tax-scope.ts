@@ -7,15 +7,24 @@ import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
 import type { ParsedTaxFile, TaxFileRow, TaxPersonnelScope } from '../sources/sources.ts'
 import { inseparableError } from './insurance-basis.ts'
 
-/** `period` is the salary month whose tax the file declares; the ledger rows are of that month. */
+/**
+ * `period` is the salary month whose tax the file declares; the ledger rows are of that month. Once it
+ * is closed, its people have paid that tax, also those who have joined the regular staff since.
+ */
 export function buildTaxPersonnelScope(
   tax: Pick<ParsedTaxFile, 'rows'>,
   activeIdCards: readonly string[],
   schoolRows: readonly TemporaryPayrollRow[],
   period: string,
+  isLedgerClosed: boolean,
 ): TaxPersonnelScope {
-  const schoolIdCards = schoolRows.map(({ idCard }) => idCard)
-  const { regular, school } = splitTaxRowsByCohort(tax.rows, activeIdCards, schoolIdCards, period)
+  const paid = isLedgerClosed ? schoolRows.map(({ idCard }) => normalizeIdCardKey(idCard)) : []
+  const { regular, school } = splitTaxRowsByCohort(
+    tax.rows,
+    activeIdCards.filter((idCard) => !paid.includes(normalizeIdCardKey(idCard))),
+    schoolRows.map(({ idCard }) => idCard),
+    period,
+  )
   assertDeclaredTaxWithheld(school, schoolRows, period)
   const matched = new Set([...regular, ...school])
   return { period, regular, school, unmatched: tax.rows.filter((row) => !matched.has(row)) }
