@@ -85,18 +85,19 @@ export function declaredTotal(declaration?: { byItem: Record<string, number> }):
 
 /** Cells without a format hold fractions of a cent, the vouchers whole ones, and they must balance. */
 function inWholeCents(active: ParsedSalaryWorkbook['active'], housingFund: number) {
-  const withheld = [active.应发工资合计, -active.实发工资合计, -active.个税, -housingFund]
+  const rounded = Object.fromEntries(
+    Object.entries(active).map(([name, amount]) => [name, roundMoney(amount)]),
+  )
+  const { 应发工资合计: gross, 实发工资合计: net, 个税: tax } = rounded
   const settle = (names: readonly string[], total: number) => {
     const amounts = names.map((name) => parseNumberLoose(active[name]))
     return Object.entries(roundTogether(amounts, total)).map(([at, amount]) => [names[+at], amount])
   }
   return {
-    ...Object.fromEntries(
-      Object.entries(active).map(([name, amount]) => [name, roundMoney(amount)]),
-    ),
+    ...rounded,
     ...Object.fromEntries([
-      ...settle(GROSS_PARTS, active.应发工资合计),
-      ...settle(INSURANCE_PARTS, sumMoney(withheld)),
+      ...settle(GROSS_PARTS, gross),
+      ...settle(INSURANCE_PARTS, sumMoney([gross, -net, -tax, -housingFund])),
     ]),
   }
 }

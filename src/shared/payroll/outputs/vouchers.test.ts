@@ -110,8 +110,9 @@ test('amounts of an unformatted workbook are booked in whole cents that balance'
   const active = {
     ...{ 应发基础工资: 3500.004, 教龄津贴: 10.004, 乡镇补贴: 300.004, 边远乡镇补贴: 100 },
     ...{ 住房补贴: 300, 基础性绩效: 1500, 交通补贴: 0, 应发工资合计: 5710.012, 个税: 15 },
-    ...{ 养老保险: 76.253, 职业年金: 30.124, 医保大病统筹: 10.124, 失业保险: 25, 住房公积金: 600 },
-    实发工资合计: 4953.511,
+    ...{ 养老保险: 76.259, 职业年金: 30.124, 医保大病统筹: 10.124, 失业保险: 25, 住房公积金: 600 },
+    // Half a cent, which is rounded before it is taken off.
+    实发工资合计: 4953.505,
   }
   const { unit, today } = sampleFigures()
   const figures = computeMonthFigures({
