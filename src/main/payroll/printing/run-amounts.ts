@@ -8,7 +8,7 @@ import {
   type SourceVersionKind,
   taxAmountsByIdCard,
 } from '../../../shared/payroll/sources/sources.ts'
-import { formatPeriodZh } from '../../../shared/periods.ts'
+import { formatPeriodZh, type Period } from '../../../shared/periods.ts'
 import type { PrintJobRequest } from '../../../shared/print/jobs.ts'
 import { getDatabase } from '../../app/database/index.ts'
 import { listRunsOfMonth } from '../runs/index.ts'
@@ -31,9 +31,10 @@ const SHOWN_DIFFERENCES = 5
 /** Refuses the workbook's sheets while a valid run of the month has other amounts for somebody. */
 export async function assertPaperMatchesRun(request: PrintJobRequest) {
   const salary = findSalaryWorkbook(request)
-  if (!request.workbookMonth || request.extraSheetsOnly || !salary) return
+  const month = request.workbookMonth
+  if (!month || request.extraSheetsOnly || !salary) return
   const printed = { salary, tax: findTaxWorkbook(request) }
-  const used = await findFilesOfRun(request)
+  const used = await findFilesOfRun(month)
   if (!used || (await haveSameContent(printed, used))) return
 
   const [onPaper, inRun] = [await readPeople(printed), await readPeople(used, true)]
@@ -46,23 +47,21 @@ export async function assertPaperMatchesRun(request: PrintJobRequest) {
   const others = differences.length - SHOWN_DIFFERENCES
   const shown = differences.slice(0, SHOWN_DIFFERENCES).join('；')
   throw new Error(
-    `工资表没有打印，它和${formatPeriodZh(request.workbookMonth)}的报账记录不一致：${shown}${others > 0 ? `；还有 ${others} 处` : ''}。请重新点“工资报账”生成后再打印`,
+    `工资表没有打印，它和${formatPeriodZh(month)}的报账记录不一致：${shown}${others > 0 ? `；还有 ${others} 处` : ''}。请重新点“工资报账”生成后再打印`,
   )
 }
 
 /** Our own copies of what the month's valid run was made from; nothing where one is missing. */
-async function findFilesOfRun({ workbookMonth: period }: PrintJobRequest) {
-  if (!period) return undefined
+async function findFilesOfRun(period: Period): Promise<SalaryFiles | undefined> {
   const db = await getDatabase()
   const run = listRunsOfMonth(db, period).find((one) => !one.archivedAt && !one.isOutdated)
   if (run?.dataSourceMode !== 'salary-workbook') return undefined
   const versions = listMonthlyPayrollSourceVersions(db, period)
   const copyOf = async (kind: SourceVersionKind) => {
     const version = versions.find((one) => one.kind === kind && one.status === 'current')
-    const { sha256 } = await hashSourceFile(version?.archivePath ?? '').catch(() => ({
-      sha256: '',
-    }))
-    return sha256 === version?.sha256 ? (version.archivePath ?? undefined) : undefined
+    if (!version?.archivePath) return undefined
+    const copy = await hashSourceFile(version.archivePath).catch(() => undefined)
+    return copy?.sha256 === version.sha256 ? version.archivePath : undefined
   }
   const [salary, tax] = [
     await copyOf('salary'),

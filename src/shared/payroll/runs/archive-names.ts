@@ -27,20 +27,23 @@ export function runPrintSources(run?: MonthlyPayrollRun, salaryPath?: string, ta
   const placesOf = (file: string | undefined, source: string | null, labels: string[]) => {
     const copies = run ? findArchiveCopies(run, source, labels) : []
     // By then the next month's file may lie at the old place, under the same name.
-    return run?.archivedAt && copies.length ? copies : [file, ...copies]
+    return run?.archivedAt && copies.length ? copies : [file ?? [], copies].flat()
   }
-  const salaryLabels = ['写入个税工资表', '工资表']
-  const [salary, ...salaryCopies] = placesOf(
+  const [salaryWorkbookPath, ...salaryWorkbookFallbackPaths] = placesOf(
     salaryPath,
     run?.sourceSalaryPath ?? null,
-    salaryLabels,
+    ['写入个税工资表', '工资表'],
   )
-  const [tax, ...taxCopies] = placesOf(taxPath, run?.sourceTaxPath ?? null, ['个税'])
+  const [taxWorkbookPath, ...taxWorkbookFallbackPaths] = placesOf(
+    taxPath,
+    run?.sourceTaxPath ?? null,
+    ['个税'],
+  )
   return {
-    salaryWorkbookPath: salary,
-    salaryWorkbookFallbackPaths: salaryCopies as string[],
-    taxWorkbookPath: tax,
-    taxWorkbookFallbackPaths: taxCopies as string[],
+    salaryWorkbookPath,
+    salaryWorkbookFallbackPaths,
+    taxWorkbookPath,
+    taxWorkbookFallbackPaths,
   }
 }
 
