@@ -2,7 +2,6 @@ import { formatLocalDateTime } from '../../../shared/dates.ts'
 import { normalizeNameKey } from '../../../shared/identity.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
 import type { StoredRow, TableRow } from '../../../shared/reimbursement/tables.ts'
-import { withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { listNamesakes } from '../../personnel/index.ts'
@@ -35,8 +34,8 @@ export function insertRegisterLines(db: Connection, lines: TableRow[]) {
   }
 }
 
-/** Finds the first row of a name, whatever blanks either has. */
+/** Finds the first row of a name, whatever blanks either has, and whatever width its brackets. */
 function byName(rows: StoredRow[], column: string) {
-  const groups = Map.groupBy(rows, (row) => withoutBlanks(row[column]))
-  return (name: unknown): StoredRow | undefined => groups.get(withoutBlanks(name))?.[0]
+  const groups = Map.groupBy(rows, (row) => normalizeNameKey(row[column]))
+  return (name: unknown): StoredRow | undefined => groups.get(normalizeNameKey(name))?.[0]
 }

@@ -21,15 +21,15 @@ const invoicesOf = (payee: string) => core.sql('SELECT * FROM invoice WHERE paye
 
 test('good lines become invoices, filled from the dictionaries; the others are counted', async () => {
   await core.sql(
-    `INSERT INTO bank_account (payee_name, payee_account) VALUES ('顾 明山', '620011')`,
+    `INSERT INTO bank_account (payee_name, payee_account) VALUES ('云帆 文具（长沙）', '620011')`,
   )
   const lines = [
-    ['顾明山', '办公 费', '￥1,234.5', { t: 'n' as const, v: 45721, z: 'yyyy-mm-dd' }],
-    ['顾明山', '办公费', 1234.5, 20250305],
+    ['云帆文具(长沙)', '办公 费', '￥1,234.5', { t: 'n' as const, v: 45721, z: 'yyyy-mm-dd' }],
+    ['云帆文具(长沙)', '办公费', 1234.5, 20250305],
     [],
-    ['顾明山', '办公费', 0, 20250305],
-    ['顾明山', '办公费', '(100.00)', 20250305],
-    ['顾明山', '办公费', 5],
+    ['云帆文具(长沙)', '办公费', 0, 20250305],
+    ['云帆文具(长沙)', '办公费', '(100.00)', 20250305],
+    ['云帆文具(长沙)', '办公费', 5],
   ]
   const header = ['收款人姓名（必填）', '记账科目*', '支付金额：', '开票日期']
   const result = await scan('登记.xlsx', registerBytes(lines, header))
@@ -44,7 +44,7 @@ test('good lines become invoices, filled from the dictionaries; the others are c
   )
   assert.match(result.movedTo, /已导入.登记\.xlsx$/)
   assert.ok(existsSync(result.movedTo))
-  const [first, second] = await invoicesOf('顾明山')
+  const [first, second] = await invoicesOf('云帆文具(长沙)')
   assert.deepEqual(
     [
       first.invoice_date,
