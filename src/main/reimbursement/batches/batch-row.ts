@@ -11,10 +11,13 @@ import { sha256OfFile } from '../../app/digests.ts'
 
 const MAX_BATCHES_A_DAY = 999
 
-interface BatchRow extends BatchPushState {
+export interface PushRecord extends BatchPushState {
+  push_result_json: string | null
+}
+
+interface BatchRow extends PushRecord {
   reimbursement_date: string | null
   report_json: string | null
-  push_result_json: string | null
 }
 
 /** Reserves nothing: of two batches prepared under one number, the second is refused. */
@@ -47,7 +50,7 @@ export function readReimbursementBatchState(db: Connection, batchNo: string): Ba
 }
 
 /** Not when each of its pushes was clearly refused; that of one cut off or in doubt is unknown. */
-export function mayHaveArrived(batch: BatchRow): boolean {
+export function mayHaveArrived(batch: PushRecord): boolean {
   const isClearlyRefused = batch.push_status === 'failed' && outcomeOf(batch) === 'failed'
   return Boolean(batch.push_message) && !isClearlyRefused
 }
@@ -129,7 +132,7 @@ export function recordPushMessage(db: Connection, batchNo: string, message: stri
   )
 }
 
-function outcomeOf(batch?: BatchRow): unknown {
+function outcomeOf(batch?: PushRecord): unknown {
   return parseJsonRecord(batch?.push_result_json)?.outcome
 }
 

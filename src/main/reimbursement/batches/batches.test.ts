@@ -264,7 +264,7 @@ test('a push is asked about for a pushed predecessor and for a payee’s new acc
   assert.equal((await ask('listPushDoubts', second.batchNo)).length, 1)
 })
 
-test('a reverted batch counts as perhaps pushed, unless the portal clearly refused it each time', async () => {
+test('a batch counts as perhaps pushed, also once reverted, unless the portal clearly refused it each time', async () => {
   const push = async (batchNo: string, ...outcomes: (string | undefined)[]) => {
     for (const outcome of outcomes) {
       await ask('prepareBatchImportPush', batchNo)
@@ -282,10 +282,15 @@ test('a reverted batch counts as perhaps pushed, unless the portal clearly refus
     [['failed', undefined], true],
   ] as const) {
     await push(batchNo, ...outcomes)
+    const ownDoubts = (await ask('listPushDoubts', batchNo)).join()
     await ask('revertBatch', batchNo, 'ok')
     const successor = await reimburse([1])
     const doubts = (await ask('listPushDoubts', successor.batchNo)).join()
-    assert.equal(doubts.includes(`批次 ${batchNo} 中`), isAsked, outcomes.join())
+    assert.deepEqual(
+      [ownDoubts.includes('本批次已经推送过'), doubts.includes(`批次 ${batchNo} 中`)],
+      [isAsked, isAsked],
+      outcomes.join(),
+    )
     batchNo = successor.batchNo
   }
 })

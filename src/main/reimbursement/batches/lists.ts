@@ -1,16 +1,13 @@
 import { sumMoney } from '../../../shared/money.ts'
 import { isSinceStartOf, periodOfKey } from '../../../shared/periods.ts'
-import type {
-  ArchivedInvoiceFilter,
-  BatchPushState,
-  BatchSummary,
-} from '../../../shared/reimbursement/batches.ts'
+import type { ArchivedInvoiceFilter, BatchSummary } from '../../../shared/reimbursement/batches.ts'
 import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
 import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { readRestoredAt } from '../../app/restore-marker/index.ts'
 import { listBatchDetailRows } from '../ledger/installments.ts'
 import { containing, type Filter, selectRows } from '../repositories/table.ts'
+import { mayHaveArrived, type PushRecord } from './batch-row.ts'
 
 /** The latest first; a reverted batch has no lines, and so is not among them. */
 export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] {
@@ -51,10 +48,15 @@ export function listArchivedInvoices(
   return selectRows(db, 'invoice', filters, 'reimbursement_date DESC, batch_no DESC, id DESC')
 }
 
-function readPushStates(db: Connection): Map<string, BatchPushState> {
-  const rows = db.all<BatchPushState & { batch_no: string }>(`
+function readPushStates(db: Connection): Map<string, Partial<BatchSummary>> {
+  const rows = db.all<PushRecord & { batch_no: string }>(`
     SELECT batch_no, import_path, import_status, push_status, push_started_at, push_finished_at,
-      push_message, last_error
+      push_message, last_error, push_result_json
     FROM reimbursement_batch`)
-  return new Map(rows.map((row) => [row.batch_no, row]))
+  return new Map(
+    rows.map((row) => {
+      const { push_result_json: _, ...state } = row
+      return [row.batch_no, { ...state, ...(mayHaveArrived(row) && { mayHaveArrived: true }) }]
+    }),
+  )
 }

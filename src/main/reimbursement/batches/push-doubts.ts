@@ -34,8 +34,8 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
 
 function repeatOf(db: Connection, batchNo: string, [first]: LedgerLine[]): string[] {
   const advice = '请先到一体化核对，确认没有再推送，避免重复支付。'
-  if (readReimbursementBatchState(db, batchNo)?.push_message)
-    return [`本批次已经推送过或结果未确认，${advice}`]
+  const batch = readReimbursementBatchState(db, batchNo)
+  if (batch && mayHaveArrived(batch)) return [`本批次已经推送过或结果未确认，${advice}`]
   const isUntraced = first && readUntracedPushTest()(first.date)
   return isUntraced ? [`恢复过备份，无法确定本批次是否推送过，${advice}`] : []
 }

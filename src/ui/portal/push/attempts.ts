@@ -12,7 +12,7 @@ import type {
 import { buildPushScript } from './scripts.ts'
 import { runStepScript, type ScriptEnd } from './step-script.ts'
 import type { PushRun } from './surroundings.ts'
-import { addsUp } from './verdict.ts'
+import { addsUp, verdictAfterAttempt } from './verdict.ts'
 import {
   readUnit,
   recordSalaryImportFileOutcome,
@@ -32,12 +32,17 @@ interface Attempt {
   message: string
 }
 
-export function runPortalPushStep(run: PushRun, item: PortalPushItem): Promise<Attempt> {
+/** Attempts count from 1. */
+export function runPortalPushStep(
+  run: PushRun,
+  item: PortalPushItem,
+  attempt: number,
+): Promise<Attempt> {
   switch (item.kind) {
     case 'insurance':
       return pushPayments(run, item)
     case 'direct-pay':
-      return pushReimbursementBatch(run, item)
+      return pushReimbursementBatch(run, item, attempt)
     case 'voucher':
       return pushVoucher(run, item)
     case 'salary-system-import':
@@ -66,11 +71,17 @@ async function pushPayments(run: PushRun, item: InsurancePushItem | DirectPayPus
   return { ...end, message }
 }
 
-async function pushReimbursementBatch(run: PushRun, item: DirectPayPushItem): Promise<Attempt> {
+async function pushReimbursementBatch(
+  run: PushRun,
+  item: DirectPayPushItem,
+  attempt: number,
+): Promise<Attempt> {
   const noData = '当前批次没有可推送的导入数据'
   const { outcome, reason, message, result } = item.records.length
     ? await pushPayments(run, item)
     : { outcome: 'failed' as const, reason: noData, message: noData, result: undefined }
+  // Stored as refused, a batch would pass for not sent if the power went in the next attempt.
+  if (verdictAfterAttempt(item, outcome, attempt) === 'try-again') return { outcome, message }
   const said = {
     success: `已推送 ${item.records.length} 条到直接支付外部数据`,
     failed: reason,

@@ -213,7 +213,9 @@ for (const answer of mishaps)
 for (const [item, path, held] of kinds)
   test(`${item.kind} that is clearly refused is tried again`, async () => {
     portal.misbehave(path, { answer: { status_code: '9999', reason: '系统忙' }, times: 2 })
-    assert.deepEqual([(await push([item])).said, held()], ['', 1])
+    const { said, written } = await push([item])
+    assert.deepEqual([said, held()], ['', 1])
+    if (item.kind === 'direct-pay') assert.match(written.join(), /^batch 已推送 \d+ 条[^,]*$/)
   })
 
 test('back pay answered with 404 goes again under the next field name', async () => {

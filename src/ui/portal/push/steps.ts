@@ -94,7 +94,7 @@ async function pushUntilDone(run: PushRun, item: PortalPushItem) {
       '上传',
       `${name}：开始执行${attempt > 1 ? `（自动第 ${attempt} 次）` : ''}（${detail}）`,
     )
-    const { outcome, message } = await runPortalPushStep(run, item)
+    const { outcome, message } = await runPortalPushStep(run, item, attempt)
     const verdict = verdictAfterAttempt(item, outcome, attempt)
     if (verdict === 'done') return
     if (verdict !== 'try-again') throw new Error(message)

@@ -75,7 +75,7 @@ export async function revertBatch(batchNo: string): Promise<void> {
 /** The last chance to tell: the invoices go into a new batch, which knows of no earlier push. */
 function revertWarningOf(batch?: BatchSummary): string {
   if (batch?.push_status === 'success') return PUSHED_WARNING
-  if (batch?.push_message) return UNCONFIRMED_WARNING
+  if (batch?.mayHaveArrived) return UNCONFIRMED_WARNING
   return batch?.isPushUntraced ? UNTRACED_WARNING : ''
 }
 
