@@ -1,6 +1,6 @@
 /** Invoices of the same payee or seller, day and amount: perhaps one bill paid twice. */
 
-import { normalizeNameKey } from '../identity.ts'
+import { isSameName, normalizeNameKey } from '../identity.ts'
 import { readNumber } from '../numbers.ts'
 import { INVOICE_REIMBURSED } from '../reimbursement/ledger.ts'
 import { type StoredRow, type TableRow, textOf } from '../reimbursement/tables.ts'
@@ -35,17 +35,21 @@ export function softDuplicateQueryOf(invoice: TableRow, excludeId?: number): Sof
 
 /**
  * For two invoices of one day and amount. A colleague's advance is often typed without its number,
- * and its file then names only the seller. Two numbers tell colleagues' bills of one hotel apart.
+ * and its file then names only the seller. Colleagues may each have a bill of one hotel: two numbers
+ * tell them apart, and so do the payees where neither has one.
  */
 export function isSamePayeeOrSeller(a: SoftDuplicateQuery, b: SoftDuplicateQuery): boolean {
-  if (isSameName(a.payeeName, b.payeeName)) return true
-  const hasOneNumber = !toTrimmedText(a.invoiceNo) !== !toTrimmedText(b.invoiceNo)
-  return hasOneNumber && isSameName(a.sellerName || a.payeeName, b.sellerName || b.payeeName)
+  if (isSameParty(a.payeeName, b.payeeName)) return true
+  const [seller, otherSeller] = [a, b].map((it) => it.sellerName || it.payeeName)
+  if (!isSameParty(seller, otherSeller)) return false
+  const numbered = [a, b].filter(({ invoiceNo }) => toTrimmedText(invoiceNo)).length
+  const isSellerPaid = [a, b].some(({ payeeName }) => isSameParty(payeeName, seller))
+  return numbered === 1 || (numbered === 0 && isSellerPaid)
 }
 
-/** Also when only one has the wide brackets of 云帆文具（长沙）. */
-function isSameName(a: unknown, b: unknown): boolean {
-  return normalizeNameKey(a) !== '' && normalizeNameKey(a) === normalizeNameKey(b)
+/** Also when only one has the wide brackets of 云帆文具（长沙）; nobody is the same as nobody. */
+function isSameParty(a: unknown, b: unknown): boolean {
+  return normalizeNameKey(a) !== '' && isSameName(a, b)
 }
 
 export function riskLevelOf(invoice: TableRow) {

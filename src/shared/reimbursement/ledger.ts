@@ -46,7 +46,12 @@ export function isInvoiceOpen(invoice: TableRow): boolean {
 }
 
 export function hasActiveInstallment(invoice: TableRow): boolean {
-  return parseReimbursementEntries(invoice).some(({ cancelled }) => !cancelled)
+  return lastInstallmentOf(invoice) !== undefined
+}
+
+/** Of those that are not reverted. */
+export function lastInstallmentOf(invoice: TableRow): ReimbursementLedgerEntry | undefined {
+  return parseReimbursementEntries(invoice).findLast(({ cancelled }) => !cancelled)
 }
 
 /** The batches in which this version of an invoice is reimbursed and of which the other knows nothing. */
@@ -71,14 +76,14 @@ export function summarizeInvoiceLedger(invoice: TableRow) {
  * nothing left it is closed under its last batch. Nothing when the amount is not lowered.
  */
 export function lowerPayAmount(invoice: TableRow, payAmount: unknown): TableRow | undefined {
-  const { entries, total, used } = summarizeInvoiceLedger(invoice)
+  const { total, used } = summarizeInvoiceLedger(invoice)
   const cents = amountToCents(payAmount)
   if (!isInvoiceOpen(invoice) || cents >= total) return undefined
   if (cents < used)
     throw new Error(
       `支付金额不能低于已报账的 ${(used / 100).toFixed(2)} 元；要改得更低，请先撤销相关批次`,
     )
-  const last = entries.findLast(({ cancelled }) => !cancelled)
+  const last = lastInstallmentOf(invoice)
   return {
     pay_amount: cents / 100,
     ...(cents === used && {

@@ -14,6 +14,7 @@ import {
 import {
   askReimbursement,
   dropInvoiceFile,
+  reimburseInvoices,
   sampleInvoice,
 } from '../../../tests/support/invoices.ts'
 import type { StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
@@ -244,7 +245,7 @@ test('a dropped invoice registers itself, and a photo is finished beside its pic
   await page.getByText('发票.pdf', { exact: true }).waitFor({ state: 'detached' })
   await see(inventInvoice(5).seller)
   await press('详情')
-  await page.getByRole('dialog', { name: '识别详情 - 照片.png' }).getByText(/\S/).first().waitFor()
+  await page.getByRole('dialog', { name: '识别详情 - 照片.png' }).getByText('未调用').waitFor()
   await page.keyboard.press('Escape')
   await press('处理')
   await dialog().getByRole('img', { name: '发票原件' }).waitFor()
@@ -333,17 +334,21 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   await store(sampleInvoice(304, { ...paid, pay_amount: 14, invoice_no: '' }))
   const notes = '2024-03-20 人工核对：与 #7 不是重复，已消除疑似重复标记'
   await store(sampleInvoice(305, { ...line, pay_amount: 14, invoice_no: '', notes }))
+  const bill = { ...line, pay_amount: 15, invoice_no: '' }
+  const { batchNo } = await reimburseInvoices(app, '2024-03-02', [bill], 5)
+  await store(sampleInvoice(306, bill))
   await app.sql('UPDATE invoice SET dup_warning_id = NULL')
   await openPage()
   await page.getByPlaceholder('发票号/销方/收款人').fill('未商店')
   await press('搜索')
-  await page.getByRole('row', { name: '戊' }).waitFor({ state: 'detached' })
+  await page.getByRole('row', { name: '丙' }).waitFor({ state: 'detached' })
   await page.getByRole('checkbox', { name: '全部' }).click()
   await press('执行报账')
-  await see('所选发票中有 1 张与已报销的发票相似')
+  await see('所选发票中有 2 张与已报销的发票相似')
   await see('· 未商店 ¥12.00（开票日期 2024-03-02）：已在批次 20240302001 报销')
+  await see(`· 未商店 ¥15.00（开票日期 2024-03-02）：已在批次 ${batchNo} 报销`)
   await press('不是重复，继续报账')
-  await see('本次选择 3 张')
+  await see('本次选择 5 张')
 })
 
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {

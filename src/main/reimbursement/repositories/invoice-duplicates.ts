@@ -32,7 +32,7 @@ export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): Sto
   const ofDayAndAmount = db.all<StoredRow>(
     `
     SELECT id, invoice_no, seller_name, file_path, payee_name, status, batch_no,
-      reimbursement_date, reimbursement_subject, summary, notes
+      reimbursement_date, reimbursement_entries, reimbursement_subject, summary, notes
     FROM invoice
     WHERE invoice_date = ? AND pay_amount BETWEEN ? AND ? AND id <> ?
     ORDER BY id`,

@@ -87,20 +87,23 @@ test('an advance typed without its number is known when the bill’s own file co
   await crud('insert', 'bankAccount', { payee_name: hotel, payee_account: '880001' })
   const ascii = '云帆宾馆(长沙)有限公司'
   const advance = { payee_name: '陶一', seller_name: hotel }
-  const bills: [number, TableRow][] = [
-    [1, { ...advance, invoice_no: '' }],
-    [2, { payee_name: ascii, seller_name: ascii }],
-    [3, { payee_name: '顾明山', seller_name: hotel, invoice_date: '2025-03-11' }],
-    [4, { payee_name: '沈知远', seller_name: ascii, invoice_date: '2025-03-11' }],
+  const colleague = { payee_name: '顾明山', seller_name: ascii }
+  const paidByUnit = { payee_name: ascii, seller_name: ascii }
+  const typed = { invoice_no: '' }
+  const pairs: [bill: TableRow, other: TableRow, isMarked: boolean][] = [
+    [{ ...advance, ...typed }, paidByUnit, true],
+    [{ ...advance, ...typed }, { ...paidByUnit, ...typed }, true],
+    [advance, colleague, false],
+    [{ ...advance, ...typed }, { ...colleague, ...typed }, false],
   ]
-  for (const [number, changes] of bills)
-    await crud('insert', 'invoice', sampleInvoice(number, changes))
-  const [typed, file, ...colleagues] = await invoices()
-  assert.deepEqual([file.dup_warning_id, file.payee_name], [typed.id, hotel])
-  assert.deepEqual(
-    colleagues.map((row: TableRow) => row.dup_warning_id),
-    [null, null],
-  )
+  for (const [index, [bill, other, isMarked]] of pairs.entries()) {
+    const invoice_date = `2025-03-0${index + 1}`
+    await crud('insert', 'invoice', sampleInvoice(2 * index, { ...bill, invoice_date }))
+    await crud('insert', 'invoice', sampleInvoice(2 * index + 1, { ...other, invoice_date }))
+    const [first, second] = (await invoices()).slice(-2)
+    assert.equal(second.dup_warning_id, isMarked ? first.id : null)
+  }
+  assert.equal((await invoices())[1].payee_name, hotel)
   assert.equal((await crud('search', 'bankAccount', { keyword: ascii })).length, 1)
 })
 
