@@ -60,7 +60,9 @@ export async function insertIntoRepo(name: string, row: TableRow): Promise<numbe
 export async function updateInRepo(name: string, id: number, patch: TableRow, opened?: TableRow) {
   const update = (repo: TableRepository) =>
     transact((db) => {
-      const newer = newerFields(repo.findById(db, id) ?? {}, opened ?? {}, patch ?? {})
+      const stored = repo.findById(db, id)
+      if (!stored) throw new Error('这条记录已被删除，修改没有保存。如仍需要，请重新录入')
+      const newer = newerFields(stored, opened ?? {}, patch ?? {})
       if (!newer) repo.update(db, id, patch ?? {})
       return newer
     })

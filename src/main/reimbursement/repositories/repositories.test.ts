@@ -26,6 +26,10 @@ test('a page writes only the columns and repositories it may', async () => {
       ['insert', 'accountSubject', { name: '水费' }],
       'UNIQUE constraint failed: account_subject.name',
     ],
+    [
+      ['update', 'bankAccount', 99, { payee_name: '甲' }, { payee_name: '乙' }],
+      '这条记录已被删除，修改没有保存。如仍需要，请重新录入',
+    ],
     [['update', 'balance', 1, {}], '额度余额由业务服务计算，禁止通过通用 CRUD 写入'],
     [['delete', 'paymentVoucher', 1], 'Repo operation not allowed: paymentVoucher.delete'],
     [['insert', 'paymentVoucher', { sync_uid: 'a' }], '支付凭证字段不允许写入：sync_uid'],
