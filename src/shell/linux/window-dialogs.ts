@@ -91,13 +91,17 @@ async function openDialog<Answer>(
   window: Omit<BrowserWindowOptions, 'profileFolder'>,
 ): Promise<{ page: Page; answer: Promise<Answer | undefined> }> {
   const profileFolder = await mkdtemp(join(tmpdir(), 'payroll-dialog-'))
-  const page = await openBrowserWindow({ ...window, profileFolder })
+  const removeProfile = () => rm(profileFolder, { recursive: true, force: true })
+  const page = await openBrowserWindow({ ...window, profileFolder }).catch(async (error) => {
+    await removeProfile()
+    throw error
+  })
   const answered = Promise.withResolvers<Answer | undefined>()
   page.on('close', () => answered.resolve(undefined))
   await page.exposeFunction('answerDialog', answered.resolve)
   const answer = answered.promise.finally(async () => {
     await page.context().close()
-    await rm(profileFolder, { recursive: true, force: true })
+    await removeProfile()
   })
   return { page, answer }
 }

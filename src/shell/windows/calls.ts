@@ -12,7 +12,7 @@ const NO_PRINTING = '系统的打印服务没有回应，请检查打印机和�
 
 /** The time after which a call is ended, and what is said when it has no answer. */
 const CALLS: Record<CallName, [limitMs: number | undefined, silence: string]> = {
-  showMessageBox: [WAITS_FOR_USER, '系统没有打开提示框，请重试'],
+  showMessageBox: [WAITS_FOR_USER, '系统没有打开提示框，请检查杀毒软件是否拦截了程序，然后重试'],
   chooseFiles: [WAITS_FOR_USER, '系统没有打开选择文件的窗口，请重试'],
   choosePrinter: [WAITS_FOR_USER, '系统没有打开选择打印机的窗口，请重试'],
   listPrinters: [30_000, NO_PRINTING],

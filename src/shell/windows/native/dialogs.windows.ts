@@ -57,6 +57,23 @@ test('where Windows names the buttons, “确定” does the deed and closing is
   assert.equal(await ask({ ...question, defaultButton: 0 }, 'Esc'), 1)
 })
 
+test('where no box can open, a notice is read in Notepad, but nothing secret', async () => {
+  const tell = async (box: MessageBox) => {
+    const script = `
+      const { windowsDialogs } = await import('${new URL('../dialogs.ts', import.meta.url)}')
+      await windowsDialogs.showMessageBox(${JSON.stringify(box)})`
+    // As when a virus scanner keeps the library away.
+    const env = { ...process.env, NODE_OPTIONS: '--no-addons' }
+    const program = spawn(process.execPath, ['--input-type=module', '-e', script], { env })
+    const [exitCode] = await once(program, 'exit')
+    return exitCode
+  }
+  const notice = { ...question, title: '程序无法启动', buttons: ['确定'] }
+  assert.equal(await tell(notice), 0)
+  await eventually(() => isOpen(`${notice.title}.txt - Notepad`))
+  assert.equal(await tell({ ...notice, isPrinted: true }), 1)
+})
+
 test('a box without buttons stays until its work is done', async () => {
   const closing = new AbortController()
   const waiting = { ...question, title: '恢复数据', buttons: [] }

@@ -109,7 +109,8 @@ export function askPlainly(owner: bigint, box: MessageBox): number {
   const wayOut = closingButton(box) ?? -1
   const deed = buttons.findIndex((_, index) => index !== wayOut)
   const isQuestion = buttons.length === 2 && wayOut >= 0
-  if (buttons.length > 1 && !isQuestion) throw new Error(`提示框没有打开：${message}`)
+  const unopened = `提示框“${title}”没有打开，请重新启动电脑后再试`
+  if (buttons.length > 1 && !isQuestion) throw new Error(unopened)
 
   const meaning = isQuestion
     ? `“确定”：${buttons[deed]}\n“取消”：${buttons[wayOut]}`
@@ -117,7 +118,7 @@ export function askPlainly(owner: bigint, box: MessageBox): number {
   const text = [message, detail, meaning].filter(Boolean).join('\n\n')
   const form = isQuestion ? WITH_CANCEL | (defaultButton === wayOut ? CANCEL_IS_DEFAULT : 0) : 0
   const pressed = messageBox(owner, text, title, form | PLAIN_ICONS[type])
-  if (!pressed) throw new Error(`提示框没有打开：${message}`)
+  if (!pressed) throw new Error(unopened)
   return isQuestion && pressed === OK ? deed : wayOut
 }
 
