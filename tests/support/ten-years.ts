@@ -27,10 +27,10 @@ export function storeTenYearsOfInvoices(db: Connection) {
     const sequence = Math.floor((number % INVOICES_A_YEAR) / INVOICES_A_BATCH) + 1
     const batchNo = date.replaceAll('-', '') + String(sequence).padStart(3, '0')
     const reimbursed = { status: '已报销', reimbursement_date: date, batch_no: batchNo }
-    repos.invoice.insert(
-      db,
-      sampleInvoice(number, { ...reimbursed, payee_name: `收款人${number}` }),
-    )
+    // Invoices of one day and amount are compared with each other: these are all of one day.
+    const amount = 100 + (number % INVOICES_A_YEAR)
+    const own = { payee_name: `收款人${number}`, total_amount: amount, pay_amount: amount }
+    repos.invoice.insert(db, sampleInvoice(number, { ...reimbursed, ...own }))
     db.run('INSERT INTO reimbursement_batch (batch_no) VALUES (?) ON CONFLICT DO NOTHING', [
       batchNo,
     ])
