@@ -12,8 +12,8 @@ for (const size of [400, 2000]) {
   const { sheets } = (await generateMonth(core, input)).report
 
   async function readAndCount() {
-    await core.request('monthly-payroll:inspect-source-periods', input)
-    await core.request('monthly-payroll:inspect-source-periods', input)
+    await core.request('monthly-payroll:inspect-source-periods', { monthlyPayroll: input })
+    await core.request('monthly-payroll:inspect-source-periods', { monthlyPayroll: input })
     await core.request('monthly-payroll:salary-print-page-summary', {
       integratedPeriod: school.period,
       paper: 'small',

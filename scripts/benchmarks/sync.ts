@@ -80,9 +80,10 @@ async function timeReceiving({ p, q }: Pair, rowCount: number): Promise<number> 
 function timeStartupCheck(pc: TestCore): Promise<number> {
   return withDatabaseOf(pc, async () => {
     const times: number[] = []
-    for (let round = 0; round < 15; round++)
+    for (let round = 0; round < 90; round++)
       times.push(await timeOf(() => transact(checkUnifiedSyncOnStartup)))
-    return median(times)
+    // It takes a few milliseconds, and several times as long before its code is warm.
+    return median(times.slice(-15))
   })
 }
 
