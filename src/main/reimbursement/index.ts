@@ -1,6 +1,8 @@
 export {
   allocateReimbursementBatchNo,
   assertBatchNoIsFree,
+  mayHaveArrived,
+  type PushRecord,
   saveReimbursementBatchRow,
 } from './batches/batch-row.ts'
 export { assertBatchImportPath, writeBatchImportWorkbook } from './batches/import-workbook.ts'

@@ -49,6 +49,14 @@ const nameOf = async (pc: TestCore, account: string) =>
     await selectColumn(pc, 'SELECT payee_name FROM bank_account WHERE payee_account = ?', account),
   )
 
+async function reimburse(pc: TestCore, id: number, date: string) {
+  const ask = (action: string, ...values: unknown[]) =>
+    askReimbursement(pc, `reimbursement:${action}`, [id], date, ...values)
+  const batch = await ask('prepareBatchPackage', {})
+  await ask('confirmBatch', batch.batchNo, {}, batch)
+  return batch.batchNo
+}
+
 async function setFare(pc: TestCore, 交通费: number) {
   const [id] = await selectColumn(pc, 'SELECT id FROM 在职工资')
   await pc.request('worksheet:update-record', 'salary-active', id, { 交通费 })
@@ -209,13 +217,6 @@ test('a deletion that would take along a row the other PC has not seen is a conf
 test('no choice makes a paid invoice payable again, unless both PCs have paid it', async () => {
   const add = () => askReimbursement(p, 'crud:insert', 'invoice', sampleInvoice(700 + ++invoices))
   let invoices = 0
-  const reimburse = async (pc: TestCore, id: number, date: string) => {
-    const ask = (action: string, ...values: unknown[]) =>
-      askReimbursement(pc, `reimbursement:${action}`, [id], date, ...values)
-    const batch = await ask('prepareBatchPackage', {})
-    await ask('confirmBatch', batch.batchNo, {}, batch)
-    return batch.batchNo
-  }
   const idOn = async (pc: TestCore) => (await selectColumn(pc, 'SELECT MAX(id) FROM invoice'))[0]
   const statusOn = (pc: TestCore) =>
     selectColumn(pc, 'SELECT status FROM invoice ORDER BY id DESC LIMIT 1')
@@ -260,7 +261,8 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
 
 test('of two batches with one number the reverted one makes room', async () => {
   const { batchNo } = await reimburseInvoices(p, '2025-03-10', [{ summary: 'P' }])
-  await reimburseInvoices(q, '2025-03-10', [{ summary: 'Q' }])
+  const reverted = await reimburseInvoices(q, '2025-03-10', [{ summary: 'Q' }])
+  await askReimbursement(p, 'reimbursement:markBatchImportPushResult', { batchNo, success: true })
   await sync(p)
   const [file] = packagesIn(folder)
   utimesSync(file, new Date('2025-02-01'), new Date('2025-02-01'))
@@ -278,6 +280,10 @@ test('of two batches with one number the reverted one makes room', async () => {
   }
   const { importPath } = await askReimbursement(q, 'reimbursement:openBatchReport', batchNo)
   assert.ok(importPath.startsWith(q.root) && existsSync(importPath))
+
+  // That P has pushed its batch is no reason to doubt what Q reimburses again.
+  const successor = await reimburse(q, reverted.detailRows[0].id, '2025-03-10')
+  assert.deepEqual(await askReimbursement(q, 'reimbursement:listPushDoubts', successor), [])
 })
 
 test('a package that lay in a drawer for weeks is read before it is swept away', async () => {
