@@ -25,9 +25,9 @@ import { exportList, readWorksheetRows } from './tables.ts'
 
 export async function loadTownshipCheckPreview(): Promise<TownshipCheckPreview> {
   // A program that was left open over New Year has missed the start that adds the year.
-  await applyTownshipAllowanceYearlyIncrement()
+  const { applied: hasAddedYear } = await applyTownshipAllowanceYearlyIncrement()
   const { preview, differences } = buildTownshipCheck(await getDatabase())
-  return { ...preview, changes: differences.map(({ change }) => change) }
+  return { ...preview, hasAddedYear, changes: differences.map(({ change }) => change) }
 }
 
 export async function applyTownshipCheckChanges(

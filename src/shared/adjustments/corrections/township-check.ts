@@ -34,6 +34,8 @@ export interface TownshipCheckPreview {
   remoteStandard: number
   tableCount: number
   lastIncreaseYear: number | null
+  /** The check has just raised the years and standards in 乡镇补贴. */
+  hasAddedYear: boolean
   changes: TownshipCheckChange[]
   tableOnly: NamedPerson[]
   warnings: string[]

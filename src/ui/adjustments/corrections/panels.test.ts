@@ -33,16 +33,16 @@ test('调资: choose the brief, say who an unknown name is, write and undo', asy
   await button('写入在职工资（4 项）').waitFor()
 })
 
-test('乡镇补贴核对: a raise that was taken off stays off after a look at another page', async () => {
-  await using app = await startTestApp({ now: SAMPLE_DAY })
+test('乡镇补贴核对 keeps a raise taken off over a look elsewhere, and adds the new year to the list below', async () => {
+  await using app = await startTestApp({ now: '2025-12-20T09:00:00' })
   const { page } = app
-  const { button } = controlsOf(() => page)
+  const { button, see } = controlsOf(() => page)
   await app.login()
-  await app.storeSchool(inventSchool(4))
+  await app.storeSchool(inventSchool(4, { year: 2025, month: 12 }))
   await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
   await app.sql(`
-    INSERT INTO 乡镇补贴 (姓名, 身份证号, 新标准)
-    SELECT 姓名, 证件号码, 900 FROM 在职工资`)
+    INSERT INTO 乡镇补贴 (姓名, 身份证号, 新标准, 执行时间, 人员状态)
+    SELECT 姓名, 证件号码, 900, '2025.01', '在职' FROM 在职工资`)
   await page.reload()
 
   for (const name of ['工资业务', '乡镇补贴']) await button(name).click()
@@ -51,6 +51,11 @@ test('乡镇补贴核对: a raise that was taken off stays off after a look at a
   await button('写入在职工资（1 人）').waitFor()
   for (const name of ['工资数据', '工资业务']) await button(name).click()
   await button('写入在职工资（1 人）').waitFor()
+
+  await see('2025.01')
+  await app.setNow('2026-01-05T09:00:00')
+  await button('重新比对').click()
+  await see('2026.01')
 })
 
 test('调整房补 and 乡镇补贴核对: compare, write and undo', async () => {
