@@ -1,7 +1,9 @@
 /** Both PCs have changed the same record or month; the user says which version holds. */
 
 import { parseJsonRecord } from '../../shared/json.ts'
+import type { LedgerLine } from '../../shared/reimbursement/batches.ts'
 import { batchesUnknownTo } from '../../shared/reimbursement/ledger.ts'
+import type { StoredRow } from '../../shared/reimbursement/tables.ts'
 import {
   isHistoryMonthChange,
   type RecordChange,
@@ -24,7 +26,12 @@ import {
   voidChangesOf,
 } from './capture/journal.ts'
 import { withoutCapture } from './capture/triggers.ts'
-import { closeConflict, listOpenConflicts, type OpenConflict } from './exchange/conflict-store.ts'
+import {
+  closeConflict,
+  findOpenConflict,
+  listOpenConflicts,
+  type OpenConflict,
+} from './exchange/conflict-store.ts'
 import { removeEmptiedLaterVersions } from './exchange/emptied-ledgers.ts'
 import { RecordWriter } from './exchange/record-writer.ts'
 import {
@@ -116,6 +123,17 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   upsertRecordRevision(db, decision)
   closeConflict(db, conflict.id, statusOfChoice(choice))
   writer.finish()
+}
+
+/** Until the conflict is decided, this PC's ledger knows nothing of them. */
+export function listRivalBatches(db: Connection, { sourceType, sourceId }: LedgerLine): string[] {
+  const invoice =
+    sourceType === 'invoice' && db.get<StoredRow>('SELECT * FROM invoice WHERE id = ?', [sourceId])
+  if (!invoice) return []
+  const record = { tableName: 'invoice', syncUid: String(invoice.sync_uid) }
+  const conflict = findOpenConflict(db, record)
+  const incoming = conflict && (incomingOf(conflict) as Partial<RecordChange>).payload?.values
+  return incoming ? batchesUnknownTo(invoice, incoming) : []
 }
 
 /** Otherwise a paid invoice would be open again or gone on both PCs, and be paid a second time. */

@@ -238,10 +238,12 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
 
   await add()
   await assertInStep(p, q)
-  await reimburse(p, await idOn(p), '2025-03-07')
-  await reimburse(q, await idOn(q), '2025-03-06')
+  const paidOnP = await reimburse(p, await idOn(p), '2025-03-07')
+  const paidOnQ = await reimburse(q, await idOn(q), '2025-03-06')
   await sync(p)
   await sync(q)
+  const [doubt] = await askReimbursement(q, 'reimbursement:listPushDoubts', paidOnQ)
+  assert.match(doubt, new RegExp(`在另一台电脑上已由批次 ${paidOnP} 报账`))
   await decideAll(q, 'keep-local')
   await assertInStep(p, q)
 

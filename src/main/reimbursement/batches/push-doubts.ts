@@ -10,15 +10,19 @@ import { listAccountsOf } from '../payee-accounts.ts'
 import { mayHaveArrived, readReimbursementBatchState } from './batch-row.ts'
 import { readUntracedPushTest } from './lists.ts'
 
-/** What is amiss with the journey of a line, as a sentence. */
-type JourneyCheck = (db: Connection, line: LedgerLine) => string | undefined
+/** What the rooms above know of a line; they hand it in. */
+interface LineChecks {
+  /** What is amiss with its journey, as a sentence. */
+  describeJourneyChange(db: Connection, line: LedgerLine): string | undefined
+  /** The other PC's batches that pay its invoice too, while that conflict is open. */
+  listRivalBatches(db: Connection, line: LedgerLine): string[]
+}
 
 const NAMED_PAYEES = 5
-let describeJourneyChange: JourneyCheck = () => undefined
+const checks: LineChecks = { describeJourneyChange: () => undefined, listRivalBatches: () => [] }
 
-/** The room of the journeys lies above and is handed in. */
-export function useJourneyCheck(check: JourneyCheck) {
-  describeJourneyChange = check
+export function useLineChecks(given: Partial<LineChecks>) {
+  Object.assign(checks, given)
 }
 
 /** One sentence for each reason, the gravest first; in an ordinary month there is none. */
@@ -27,7 +31,8 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
   return [
     ...repeatOf(db, batchNo, lines),
     ...earlierPushesOf(db, lines),
-    ...lines.flatMap((line) => describeJourneyChange(db, line) ?? []),
+    ...rivalPaymentsOf(db, lines),
+    ...lines.flatMap((line) => checks.describeJourneyChange(db, line) ?? []),
     ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
   ]
 }
@@ -43,17 +48,31 @@ function repeatOf(db: Connection, batchNo: string, [first]: LedgerLine[]): strin
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */
 function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   const isUntraced = readUntracedPushTest()
-  const earlier = lines.flatMap((line) =>
-    listRevertedBatchesOf(db, line).map((batchNo) => ({ batchNo, payee: line.payeeName })),
-  )
-  return [...Map.groupBy(earlier, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
+  const earlier = payeesByBatch(lines, (line) => listRevertedBatchesOf(db, line))
+  return earlier.flatMap(([batchNo, payees]) => {
     const batch = readReimbursementBatchState(db, batchNo)
     const day = textOf(batch?.reimbursement_date)
     if (!batch || !(mayHaveArrived(batch) || isUntraced(day))) return []
+    return `${payees}的报账曾在已撤销的批次 ${batchNo} 中，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
+  })
+}
+
+function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
+  return payeesByBatch(lines, (line) => checks.listRivalBatches(db, line)).map(
+    ([batchNo, payees]) =>
+      `${payees}的发票在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突，并到一体化核对，避免重复支付。`,
+  )
+}
+
+/** Each batch in which lines stand, with the names of their payees as one text. */
+function payeesByBatch(lines: LedgerLine[], batchesOf: (line: LedgerLine) => string[]) {
+  const places = lines.flatMap((line) =>
+    batchesOf(line).map((batchNo) => ({ batchNo, payee: line.payeeName })),
+  )
+  return [...Map.groupBy(places, ({ batchNo }) => batchNo)].map(([batchNo, own]) => {
     const payees = distinct(own.map(({ payee }) => payee))
-    const names =
-      payees.slice(0, NAMED_PAYEES).join('、') + (payees.length > NAMED_PAYEES ? '等' : '')
-    return `${names}的报账曾在已撤销的批次 ${batchNo} 中，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
+    const more = payees.length > NAMED_PAYEES ? '等' : ''
+    return [batchNo, payees.slice(0, NAMED_PAYEES).join('、') + more]
   })
 }
 
