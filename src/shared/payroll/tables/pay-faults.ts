@@ -70,7 +70,7 @@ export function describeSubsidyPaidTwice(retired: SalaryTable, other: SalaryTabl
     })
   return people.length
     ? [
-        `同一批次的住房补贴在两张工资表里都会发放：${people.join('、')}。请删去不该发的一行，再重新生成`,
+        `同一批次的住房补贴在两张工资表里都会发放：${people.join('、')}。请把「其他工资」里他们的住房补贴改为 0，再重新生成`,
       ]
     : []
 }
