@@ -111,19 +111,22 @@ export function useEditor(ledger: Ledger) {
 }
 
 function confirmNetPay({ isNew, atOpening }: PersonDraft, person: TemporaryRowContent) {
-  const { grossPay, netPay } = computeTemporaryPayrollRowTotals(person)
-  const [gross, stated, net] = [grossPay, person.preTaxNetPay, netPay].map(formatLedgerAmount)
-  const before = computeTemporaryPayrollRowTotals(atOpening)
-  const [grossBefore, statedBefore] = [before.grossPay, atOpening.preTaxNetPay].map(
+  const [before, now] = [atOpening, person].map(computeTemporaryPayrollRowTotals)
+  const [gross, stated, net] = [now.grossPay, person.preTaxNetPay, now.netPay].map(
     formatLedgerAmount,
   )
   const finding = isNew
     ? `应发 ${gross}，而扣五险后个税前金额是 ${stated}，实发将按 ${net} 保存。该金额不随津贴补贴、绩效工资、加班延时补助和补发工资变化；`
-    : `应发由 ${grossBefore} 改为 ${gross}，而扣五险后个税前金额${stated === statedBefore ? '仍是' : `由 ${statedBefore} 变为`} ${stated}，实发将按 ${net} 保存。`
+    : `应发${changeText(before.grossPay, now.grossPay)}，而扣五险后个税前金额${changeText(atOpening.preTaxNetPay, person.preTaxNetPay)}，实发将按 ${net} 保存。`
   return confirmDeed({
     title: '请核对实发金额',
     message: `${finding}可返回“补充资料”填写，或清空后按应发减扣款计算。`,
     deed: '仍按此保存',
     cancel: '返回修改',
   })
+}
+
+function changeText(before: number | null, after: number | null): string {
+  const [from, to] = [before, after].map(formatLedgerAmount)
+  return from === to ? `仍是 ${to}` : `由 ${from} 变为 ${to}`
 }
