@@ -8,6 +8,7 @@ import {
   sampleSnapshot,
 } from '../../../../tests/support/payroll-runs.ts'
 import { storeSchool } from '../../../../tests/support/school.ts'
+import { storeSchoolHiredMonth } from '../../../../tests/support/school-hired.ts'
 import { insertRow, type Row } from '../../app/database/index.ts'
 import { appInstance } from '../../app/instance/index.ts'
 import { markBusinessDataRestored } from '../../app/restore-marker/index.ts'
@@ -106,6 +107,11 @@ const whileDeleted: [what: string, happen: () => unknown, reason: string | null]
     'a changed salary',
     () => db.exec('UPDATE 在职工资 SET 岗位工资 = 2000.01'),
     '本地工资数据已修改，请重新生成报表',
+  ],
+  [
+    'a changed school-hired ledger',
+    () => storeSchoolHiredMonth(db, '2025-02'),
+    '校聘工资已修改，请重新生成报表',
   ],
 ]
 for (const [what, happen, reason] of whileDeleted)

@@ -106,7 +106,7 @@ function restoreRecords(db: Connection, batchId: number, records: DeletedRecord[
       logRestoredRow(db, restoreBatchId, batchId, record, row)
       if (record.recordId) restoredIds.push(record.recordId)
     }
-    if (tableName === 'monthly_payroll_runs') outdateRestoredRuns(db, restoredIds)
+    if (tableName === 'monthly_payroll_runs') outdateRestoredRuns(db, restoredIds, batchId)
     outdateRunsOfRestoredRows(db, recordsOfTable[0]?.worksheetName, restoredIds)
   }
   if (!result.messages.length) result.messages.push(`已恢复 ${result.restoredRows} 行`)

@@ -69,8 +69,8 @@ export function outdateRunsByIds(db: Connection, runIds: readonly number[], reas
     )
 }
 
-/** A run in the recycle bin has missed whatever would have outdated it meanwhile. */
-export function outdateRestoredRuns(db: Connection, runIds: readonly number[]) {
+/** A run in the recycle bin has missed whatever would have outdated it since that batch deleted it. */
+export function outdateRestoredRuns(db: Connection, runIds: readonly number[], batchId: number) {
   const outdateWhere = (conditionSql: string, parameters: SqlValue[], reason: string) =>
     markMonthlyPayrollRunsOutdatedWhere(
       db,
@@ -92,6 +92,15 @@ export function outdateRestoredRuns(db: Connection, runIds: readonly number[]) {
     [fingerprintSalaryTables() ?? ''],
     LOCAL_SALARY_CHANGED_REASON,
   )
+  // A run pays the school-hired staff's insurance of its month, and their tax of the last.
+  const hasNewerLedger = `
+    EXISTS (
+      SELECT 1
+      FROM temporary_payroll_periods AS ledger
+      WHERE ledger.created_at >= (SELECT created_at FROM operation_batches WHERE id = ?)
+        AND 12 * (monthly_payroll_runs.year - ledger.year) + monthly_payroll_runs.month - ledger.month
+          IN (0, 1))`
+  outdateWhere(hasNewerLedger, [batchId], '校聘工资已修改，请重新生成报表')
 }
 
 /**
