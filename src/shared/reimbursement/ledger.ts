@@ -86,6 +86,8 @@ export function lowerPayAmount(invoice: TableRow, payAmount: unknown): TableRow 
   const last = lastInstallmentOf(invoice)
   return {
     pay_amount: cents / 100,
+    // By this the bill is known when a register that has grown brings it back.
+    total_amount: invoice.total_amount ?? total / 100,
     ...(cents === used && {
       status: INVOICE_REIMBURSED,
       reimbursement_date: last?.date,

@@ -71,7 +71,8 @@ test('an invoice is reimbursed in two installments, and the first is reverted', 
 })
 
 test('a bill of which only a part is paid is closed by lowering its amount to that', async () => {
-  await storeInvoices({ pay_amount: 480 })
+  const bill = { pay_amount: 480, total_amount: null, invoice_no: '' }
+  await storeInvoices(bill)
   const { batchNo } = await reimburse([1], { 1: { amount: 350 } })
   const setAmount = (pay_amount: number) => crud('update', 1, { pay_amount, status: '待报销' })
   await assert.rejects(setAmount(349.99), /不能低于已报账的 350\.00 元/)
@@ -81,6 +82,10 @@ test('a bill of which only a part is paid is closed by lowering its amount to th
   await setAmount(350)
   assert.deepEqual(await standing(), ['已报销', 0, batchNo])
   await assert.rejects(crud('update', 1, { pay_amount: 340 }), /该字段关联报账记录/)
+  // A register that has grown brings it back with its whole amount.
+  const id = await crud('insert', sampleInvoice(1, bill))
+  assert.deepEqual(await core.sql('SELECT id FROM invoice WHERE dup_warning_id = 1'), [{ id }])
+  await crud('delete', id)
   await ask('revertBatch', batchNo, 'ok')
   assert.deepEqual(await standing(), ['待报销', 350, null])
 })

@@ -24,24 +24,26 @@ export function findSoftDuplicate(db: Connection, key: SoftDuplicateQuery): Stor
   return listSoftDuplicates(db, key)[0] ?? null
 }
 
-/** The invoices of the same day and amount, and the same payee or seller. */
+/**
+ * The invoices of the same day and amount, and the same payee or seller. Of a bill that was paid in
+ * part, its whole amount counts too: with that it is registered again.
+ */
 export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): StoredRow[] {
   const invoiceDate = nullIfBlank(key.invoiceDate)
   const amount = finiteNumberOrNull(key.payAmount)
   if (!nullIfBlank(key.payeeName) || !invoiceDate || amount === null) return []
+  const sameAmount = [amount - SOFT_DUP_AMOUNT_TOLERANCE, amount + SOFT_DUP_AMOUNT_TOLERANCE]
   const ofDayAndAmount = db.all<StoredRow>(
     `
     SELECT id, invoice_no, seller_name, file_path, payee_name, status, batch_no,
       reimbursement_date, reimbursement_entries, reimbursement_subject, summary, notes
     FROM invoice
-    WHERE invoice_date = ? AND pay_amount BETWEEN ? AND ? AND id <> ?
+    WHERE invoice_date = ? AND id <> ? AND (
+      pay_amount BETWEEN ? AND ?
+      OR (reimbursement_entries <> '[]' AND total_amount BETWEEN ? AND ?)
+    )
     ORDER BY id`,
-    [
-      invoiceDate,
-      amount - SOFT_DUP_AMOUNT_TOLERANCE,
-      amount + SOFT_DUP_AMOUNT_TOLERANCE,
-      key.excludeId ?? -1,
-    ],
+    [invoiceDate, key.excludeId ?? -1, ...sameAmount, ...sameAmount],
   )
   return ofDayAndAmount.filter((row) => isSamePayeeOrSeller(key, softDuplicateQueryOf(row)))
 }
