@@ -2,6 +2,7 @@
 
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
+import { distinct } from '../../../shared/lists.ts'
 import { archiveFileName } from '../../../shared/payroll/runs/archive-names.ts'
 import {
   RUN_OUTPUT_FILES,
@@ -9,7 +10,10 @@ import {
   type RunOutputPathMember,
 } from '../../../shared/payroll/runs/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
-import type { SourceVersionKind } from '../../../shared/payroll/sources/sources.ts'
+import type {
+  SourceFileVersion,
+  SourceVersionKind,
+} from '../../../shared/payroll/sources/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'
@@ -53,7 +57,8 @@ const ARCHIVED_OUTPUTS: RunOutputFileKind[] = [
 
 /**
  * Answers the files that lie in the archive now, those that an earlier attempt moved included. Where
- * another file has taken the place of a source, our own copy is archived, and that file stays.
+ * another file has taken the place of a source, our own copy is archived, and that file stays. It is
+ * named, as are the month's other files that nothing has moved.
  */
 export async function moveRunFilesToArchive(run: MonthlyPayrollRun, archive: Archive) {
   const db = await getDatabase()
@@ -83,7 +88,8 @@ export async function moveRunFilesToArchive(run: MonthlyPayrollRun, archive: Arc
       archived.push({ ...file, targetPath })
     }
   }
-  return { archived, leftFiles }
+  leftFiles.push(...versions.filter(isStillInPlace).map(({ filePath }) => path.basename(filePath)))
+  return { archived, leftFiles: distinct(leftFiles) }
 }
 
 /** The newest first, and each file once. What was moved before a close was given up is left out. */
@@ -113,6 +119,19 @@ export function listCompletedArchiveMoves(db: Connection, period: Period): Archi
 export function copyWholeFile(source: string, target: string) {
   mkdirSync(path.dirname(target), { recursive: true })
   replaceFile(target, readFileSync(source), statSync(source).mtime)
+}
+
+/**
+ * An earlier file of the month, or one that our own copy took the place of after a switch back. It is
+ * told by its size: somebody may have it open, and the close needs nothing of it.
+ */
+function isStillInPlace({ filePath, fileSize }: SourceFileVersion) {
+  if (!isInsideBusinessRoots(filePath) || isOwnCopy(filePath)) return false
+  return statSync(filePath, { throwIfNoEntry: false })?.size === fileSize
+}
+
+function isOwnCopy(filePath: string) {
+  return isInsideOrEqual(filePath, tempRootPath('source-versions'))
 }
 
 function listRunFiles(run: MonthlyPayrollRun): RunFile[] {
@@ -148,8 +167,7 @@ async function moveArchiveFile(
   await transact((db) => logFileOperation(db, { ...move, action: 'move-to-archive' }))
   try {
     // A version still needs its own copy, on which the month works after a switch back.
-    if (isInsideOrEqual(contentPath, tempRootPath('source-versions')))
-      copyWholeFile(contentPath, targetPath)
+    if (isOwnCopy(contentPath)) copyWholeFile(contentPath, targetPath)
     else moveFile(contentPath, targetPath)
   } catch (cause) {
     const sql = 'DELETE FROM file_operation_logs WHERE batch_id = ? AND target_path = ?'

@@ -16,6 +16,7 @@ import { inventSchool, SCHOOL_UNIT } from '../../../../tests/support/school.ts'
 import { taxRows, writeSourceFiles } from '../../../../tests/support/source-files.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { findReportSheet } from '../../../shared/payroll/outputs/report.ts'
+import type { SourceFileVersion } from '../../../shared/payroll/sources/sources.ts'
 import { SALARY_WRITEBACK_CLASSIFICATION_KIND } from '../../../shared/payroll/tables/insurance-arrears.ts'
 
 const LAST_DAY = { now: '2025-03-31T16:00:00' }
@@ -143,6 +144,23 @@ test('a correction saved after the close counts once the month is open again', a
   const { monthlyPayroll } = await core.request('import-watcher:get-status', true)
   assert.equal(monthlyPayroll.taxWorkbookPath, correction)
   assert.ok(existsSync(input.taxWorkbookPath ?? ''))
+})
+
+test('after a switch back, the close names the files of the month that stay', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const input = await prepareMonth(core)
+  await generateMonth(core, input)
+  const wrong = path.join(core.instance.importFolder, '错.xlsx')
+  writeFileSync(wrong, workbookBytes({ 个税: taxRows(inventSchool(), () => 500) }))
+  await generateMonth(core, { ...input, taxWorkbookPath: wrong })
+  const versions = await core.request('monthly-payroll:list-source-versions', 2025, 3)
+  const { id, archivePath } = versions.find(
+    ({ kind, status }: SourceFileVersion) => kind === 'tax' && status === 'replaced',
+  )
+  await core.request('monthly-payroll:set-source-version-current', id)
+  const { run } = await generateMonth(core, { ...input, taxWorkbookPath: archivePath })
+  const { leftFiles } = await closeMonth(core, run.id)
+  assert.deepEqual(leftFiles?.sort(), ['个税计算表.xlsx', '错.xlsx'])
 })
 
 test('a close and its cancellation touch neither later files nor foreign folders', async () => {

@@ -59,8 +59,8 @@ export async function readMonthSources(
     socialPath ? parseSocialSecurityWorkbook(socialPath, periodKey) : undefined,
     taxWorkbookPath ? parseTaxWorkbook(taxWorkbookPath) : undefined,
   ])
-  for (const file of tax ? furtherTaxPaths : [])
-    tax?.furtherLists.push(...(await readFurtherTaxLists(file)))
+  if (tax)
+    for (const file of furtherTaxPaths) tax.furtherLists.push(...(await readFurtherTaxLists(file)))
   validateMonthlyPayrollSourcePeriods(period, socialSecurity, tax)
   const basis = isWorkbookMode ? receivedSalary : undefined
   await splitSocialAndTaxForPeriod(periodKey, socialPath, tax, basis, socialSecurity)

@@ -48,7 +48,7 @@ export interface MonthCloseResult {
   archiveDir: string
   /** The manifest is the last. */
   files: string[]
-  /** The names of source files that were changed since the run was made, and were left alone. */
+  /** The names of source files that stayed where they are, and may be taken for the next month's. */
   leftFiles?: string[]
   /** Absent when the month had been closed before. */
   periodAdvance?: PeriodAdvance

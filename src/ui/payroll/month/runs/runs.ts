@@ -62,10 +62,10 @@ export function monthClosedMessage({
   return `${closed}；工资数据已前滚至${formatPeriodZh(periodAdvance.to)}（${rows.join('、')}）`
 }
 
-/** Or an edited workbook of this month would pass for the next one's. */
+/** Or a workbook of this month would pass for the next one's. */
 export function leftFilesNotice(fileNames: readonly string[]): string {
   const names = fileNames.map((name) => `“${name}”`).join('、')
-  return `生成本月报表之后，${names}被改动或换成了别的文件，所以月结没有移走，仍留在原处。如果是本月的文件，请自行移走，以免下个月误用。`
+  return `月结后，${names}仍留在原处，没有归档：生成本月报表时用的不是它们，或者用过之后又有改动。如果是本月的文件，请自行移走，以免下个月误用。`
 }
 
 function recordLabel(id: number, createdAt: string) {
