@@ -21,10 +21,11 @@ after(() => business.close())
 storeSchool(db)
 beforeEach(() => setNow(MARCH_10))
 
-function workbookOf(month: number) {
+function workbookOf(month: number, ...titles: string[]) {
   const file = path.join(business.root, `${month}月.xlsx`)
-  const school = inventSchool(3, { year: 2025, month })
-  writeFileSync(file, workbookBytes(salarySheets(school)))
+  const sheets = salarySheets(inventSchool(3, { year: 2025, month }))
+  if (titles.length) sheets.公办在职[0] = titles
+  writeFileSync(file, workbookBytes(sheets))
   return file
 }
 const warningsFor = async (salaryWorkbookPath?: string) =>
@@ -35,6 +36,11 @@ test("another month's salary workbook is told by its title", async () => {
   const [warning, ...others] = await warningsFor(workbookOf(2))
   assert.match(warning, /^工资表“2月\.xlsx”.*标题写的是2025年2月，本次处理的是2025年3月/)
   assert.deepEqual(others, [])
+
+  const note = '按2024年9月工资标准执行'
+  assert.deepEqual(await warningsFor(workbookOf(3, '教职工工资表', note, `（${note}）`)), [])
+  const [old] = await warningsFor(workbookOf(3, `2025年2月工资表（${note}）`, note))
+  assert.match(old, /标题写的是2025年2月、2024年9月，/)
 })
 
 test('a month that was left open can be processed later, with what differs then', async () => {

@@ -62,5 +62,12 @@ async function readTitleMonths(workbookPath: string) {
   const rows = sheet ? sheetToRowArrays(sheet) : []
   const header = rows.findIndex((row) => row.some((cell) => withoutBlanks(cell) === '姓名'))
   const titles = rows.slice(0, Math.max(header, 0)).flat().map(withoutBlanks)
-  return titles.filter((title) => title.includes('工资')).flatMap(monthsNamedIn)
+  return titles
+    .filter((title) => title.includes('工资') && !isNoteOnStandard(title))
+    .flatMap(monthsNamedIn)
+}
+
+/** 按2024年9月工资标准执行 names the month of a standard. A title may say so too, but in brackets. */
+function isNoteOnStandard(text: string) {
+  return /标准|执行/.test(text.replace(/(?<=.)[（(].*/, ''))
 }
