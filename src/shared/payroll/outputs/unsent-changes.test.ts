@@ -72,7 +72,8 @@ test('without a seal only who was uploaded and then removed is missed', () => {
     isCertain: true,
     at: '',
   }
-  assert.deepEqual(listUnsentChanges(cacheOf(february), null, [upload]), [
-    `${LEFT}\n· 丁 在职工资每月 1,000.00`,
+  const allowance = { ...upload, batchCode: '002', amounts: { 交通费: 300 } }
+  assert.deepEqual(listUnsentChanges(cacheOf(february), null, [upload, allowance]), [
+    `${LEFT}\n· 丁 在职工资每月 1,300.00`,
   ])
 })

@@ -90,7 +90,7 @@ function listRemovedRows(
   portal: readonly PortalRow[],
 ): Finding[] {
   const batchesOf = new Map(people.map(({ idCard, rows }) => [idCard, rows.map(batchCodeOfRow)]))
-  const removed = new Map<string, Finding>()
+  const removed = new Map<string, { idCard: string; name: string; place: string; pay: number }>()
   for (const { idCard, name, batchCode, fields } of portal) {
     const batches = batchesOf.get(idCard) ?? []
     // A row without a code may be any of the person's.
@@ -99,12 +99,16 @@ function listRemovedRows(
     const { 实发合计 } = computeSalaryTotals(table, (field) => parseNumberLoose(fields[field]))
     const key = idCardBatchKey(idCard, batchCode)
     if (!实发合计 || removed.has(key)) continue
-    const batch = batches.length ? ` ${batchCode} 批次` : ''
     // Whoever has retired is still in another table.
-    const finding = `${table}${batch}每月 ${formatMoneyZh(实发合计)}`
-    removed.set(key, { name: name || idCard, finding })
+    const place = batches.length ? `${table} ${batchCode} 批次` : table
+    removed.set(key, { idCard, name, place, pay: 实发合计 })
   }
-  return [...removed.values()]
+  const byPlace = Map.groupBy(removed.values(), ({ idCard, place }) => `${idCard} ${place}`)
+  return Array.from(byPlace.values(), (rows) => {
+    const [{ idCard, name, place }] = rows
+    const pay = formatMoneyZh(sumMoney(rows.map((row) => row.pay)))
+    return { name: name || idCard, finding: `${place}每月 ${pay}` }
+  })
 }
 
 /** The housing subsidy has a file of its own. */
