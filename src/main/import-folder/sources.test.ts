@@ -88,4 +88,8 @@ test('a switch back outlasts everything but another newest file', async () => {
 
   await switchToSourceVersion(versionOf('错.xlsx'), importFolderPath())
   assert.deepEqual(await newest(), ['错.xlsx'])
+
+  await switchToSourceVersion(versionOf('对.xlsx'), importFolderPath())
+  business.db.exec('DELETE FROM monthly_payroll_source_versions')
+  assert.deepEqual(await newest(), ['错.xlsx'])
 })

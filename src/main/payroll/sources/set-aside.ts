@@ -24,18 +24,33 @@ export function setSourceFileAside(
   file?: ImportFile,
 ) {
   const stored = readJsonSetting(db, SETTING)
-  const key = `${payrollPeriodKey(period)} ${kind}`
-  writeJsonSetting(db, SETTING, { ...stored, [key]: file && [file.path, file.signature] })
+  writeJsonSetting(db, SETTING, { ...stored, [keyOf(period, kind)]: file && markOf(file) })
 }
 
-/** The months in which the file does not count, as month keys. */
+/**
+ * The months in which the file does not count, as month keys. Where no version is left to take its
+ * place, as after a wipe, it counts.
+ */
 export function monthsWithoutSourceFile(
   db: Connection,
   kind: SourceVersionKind,
-  { path, signature }: ImportFile,
+  file: ImportFile,
 ): string[] {
-  const file = JSON.stringify([path, signature])
-  return Object.entries(readJsonSetting(db, SETTING) ?? {})
-    .filter(([key, value]) => key.endsWith(` ${kind}`) && JSON.stringify(value) === file)
-    .map(([key]) => key.split(' ')[0])
+  const stored = readJsonSetting(db, SETTING) ?? {}
+  const sql = `
+    SELECT year, month
+    FROM monthly_payroll_source_versions
+    WHERE kind = ? AND status = 'current'`
+  return db
+    .all<Period>(sql, [kind])
+    .filter((period) => stored[keyOf(period, kind)] === markOf(file))
+    .map(payrollPeriodKey)
+}
+
+function keyOf(period: Period, kind: SourceVersionKind) {
+  return `${payrollPeriodKey(period)} ${kind}`
+}
+
+function markOf({ path, signature }: ImportFile) {
+  return `${signature} ${path}`
 }
