@@ -23,9 +23,9 @@ export const payrollRunsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
-  /** Each person whose back pay in the portal is not the run's, though it was uploaded. */
-  listMonthlyPayrollBackpayDifferences: request<(runId: number) => string[]>(
-    'monthly-payroll:list-backpay-differences',
+  /** What no push will settle of the run's back pay, each a text to be shown. */
+  listMonthlyPayrollBackpayRemarks: request<(runId: number) => string[]>(
+    'monthly-payroll:list-backpay-remarks',
     {
       module: 'payroll',
       permission: 'payroll.submit',

@@ -27,7 +27,7 @@ const MONTHS = 3
 const HELD_BACK_IN_DOUBT = /上次上传结果不明|此后没有月结/
 const OUTCOMES = ['success', 'success', 'failed', 'unknown'] as const
 const WHOLE_FILE_UNSENT = /文件未记录|上传结果不明/
-const ABOUT_BACKPAY = /已上传的补发与报表不符/
+const ABOUT_BACKPAY = /已上传的补发与报表不符|此后没有月结记录/
 const ABOUT_LAST_MONTH = /^\d+年\d+月的/
 /** These are in order: the first month has nothing before it, and the month before may have been in disorder. */
 const EXPECTED = [/没有 2025年2月 的封存/, ABOUT_LAST_MONTH]
@@ -183,12 +183,12 @@ class RandomMonths {
       await ask('update-push-status', 'salary', outcome === 'success' ? outcome : 'failed')
     }
     for (const idCard of inDoubt.flatMap(peopleIn)) this.#portal.everInDoubt.add(idCard)
-    const differences: string[] = await ask('list-backpay-differences')
-    await this.#checkPay(warnings, differences, new Set(inDoubt.flatMap(peopleIn)))
+    const remarks: string[] = await ask('list-backpay-remarks')
+    await this.#checkPay(warnings, remarks, new Set(inDoubt.flatMap(peopleIn)))
   }
 
   /** Nobody is named for nothing either, unless an upload's end was open this month. */
-  async #checkPay(warnings: string[], differences: string[], inDoubt: ReadonlySet<string>) {
+  async #checkPay(warnings: string[], remarks: string[], inDoubt: ReadonlySet<string>) {
     const aboutNow = warnings.filter((text) => !ABOUT_LAST_MONTH.test(text))
     const aboutBackpay = aboutNow.filter((text) => ABOUT_BACKPAY.test(text)).join()
     const aboutSalaries = aboutNow.filter((text) => !ABOUT_BACKPAY.test(text)).join()
@@ -200,14 +200,14 @@ class RandomMonths {
         (item) => (own?.cents[item] ?? 0) !== (there?.cents[item] ?? 0),
       )
       const wrongSalary = wrong.filter((item) => item !== BACKPAY)
-      const figures = JSON.stringify([wrong, own, there, warnings, differences], null, 1)
+      const figures = JSON.stringify([wrong, own, there, warnings, remarks], null, 1)
       const check = (isWrong: boolean, isNamed: boolean) => {
         assert.ok(!isWrong || isNamed || inDoubt.has(idCard), `${name} is not named: ${figures}`)
         const isFalse = isNamed && !isWrong && !this.#portal.everInDoubt.has(idCard)
         assert.ok(!isFalse, `${name} is named for nothing: ${figures}`)
       }
       check(wrong.includes(BACKPAY), aboutBackpay.includes(name))
-      check(wrong.includes(BACKPAY), differences.join().includes(name))
+      check(wrong.includes(BACKPAY), remarks.join().includes(name))
       if (this.#portal.isSealed) check(wrongSalary.length > 0, aboutSalaries.includes(name))
     }
   }

@@ -1,6 +1,6 @@
 import { requests } from '../../../shared/requests/index.ts'
 import { handle } from '../../app/requests/index.ts'
-import { listRunBackpayDifferences } from './backpay-differences.ts'
+import { listRunBackpayRemarks } from './backpay-remarks.ts'
 import { prepareMonthlyPayrollSalaryPush } from './prepare-push.ts'
 import { ensureMonthlyPayrollImportFiles } from './regenerate.ts'
 import { getMonthlyPayrollRunReport } from './report-view.ts'
@@ -12,9 +12,7 @@ export function registerPayrollOutputsIpc() {
   handle(requests.exportMonthlyPayrollImportFiles, (id) =>
     ensureMonthlyPayrollImportFiles(Number(id)),
   )
-  handle(requests.listMonthlyPayrollBackpayDifferences, (id) =>
-    listRunBackpayDifferences(Number(id)),
-  )
+  handle(requests.listMonthlyPayrollBackpayRemarks, (id) => listRunBackpayRemarks(Number(id)))
   handle(requests.prepareMonthlyPayrollSalaryPush, (id) =>
     prepareMonthlyPayrollSalaryPush(Number(id)),
   )

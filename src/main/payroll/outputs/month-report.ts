@@ -18,7 +18,6 @@ import {
 import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
 import { listUnsentChanges } from '../../../shared/payroll/outputs/unsent-changes.ts'
-import { describeBackpayDifferences } from '../../../shared/payroll/runs/backpay-differences.ts'
 import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import {
@@ -54,7 +53,7 @@ import {
   sumSalaryTableTotals,
 } from '../tables/index.ts'
 import { readSalaryImportScope } from '../write-back/index.ts'
-import { findBackpayDifferences } from './backpay-differences.ts'
+import { listBackpayRemarks } from './backpay-remarks.ts'
 import {
   prepareActiveSalaryChangeFiles,
   prepareRetiredHousingChangeFiles,
@@ -207,16 +206,13 @@ function warnOfWrongPay(
   sheets: readonly ReportSheet[],
   uploads: MonthUploads,
 ): string[] {
-  const differences = describeBackpayDifferences(
-    findBackpayDifferences(period, sheets, uploads.backpay),
-  )
   const sealed = loadSealedRecords(previousPayrollPeriod(period))
   const retired = loadSalaryTable('退休工资', cache)
   return [
     ...describePaidAsActiveAndRetired(loadSalaryTable('在职工资', cache), retired),
     // A workbook states itself what those in 其他工资 are paid.
     ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
-    ...(differences ? [differences] : []),
+    ...listBackpayRemarks(period, sheets, uploads.backpay),
     ...listUnsentChanges(cache, sealed, uploads.salary),
   ]
 }

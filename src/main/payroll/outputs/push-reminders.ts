@@ -25,7 +25,7 @@ import {
   salaryImportHeaders,
 } from '../runs/index.ts'
 import { loadArchivedRecords } from '../tables/index.ts'
-import { findBackpayDifferences } from './backpay-differences.ts'
+import { findBackpayDifferences } from './backpay-remarks.ts'
 
 const SALARY_FILES = [
   { kind: 'salary', output: 'salary', name: '在职工资导入', table: '在职工资' },

@@ -34,6 +34,13 @@ interface Circumstances {
   isClosed?: boolean
 }
 
+/** Of active staff and the retired. */
+export function backpayRowsOf(sheets: readonly ReportSheet[]): ReportRow[] {
+  return sheets
+    .filter(({ name }) => [BACKPAY_SHEET_NAME, RETIRED_BACKPAY_SHEET_NAME].includes(name))
+    .flatMap(({ rows }) => rows)
+}
+
 /** Each person whose back pay in the portal is not that of the sheets, with both amounts. */
 export function listBackpayDifferences(
   sheets: readonly ReportSheet[],
@@ -41,9 +48,7 @@ export function listBackpayDifferences(
   { knowsAllUploads = true, isClosed = false }: Circumstances = {},
 ): string[] {
   const uploaded = new Map(uploads.map((upload) => [upload.rowKey, upload]))
-  const rows = sheets
-    .filter(({ name }) => [BACKPAY_SHEET_NAME, RETIRED_BACKPAY_SHEET_NAME].includes(name))
-    .flatMap((sheet) => sheet.rows)
+  const rows = backpayRowsOf(sheets)
   const isUploaded = (row: ReportRow) => uploaded.has(buildBackpayRowKey(row))
   const heldBack = [...groupBackpayRowsByCategory(rows).values()]
     .filter((file) => isClosed || file.some(isUploaded))

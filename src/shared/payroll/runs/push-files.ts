@@ -80,7 +80,12 @@ export function explainBackpayPushBlock({
 export function explainUnclosedBackpay(names: readonly string[], uploadedIn: Period): string {
   const people = names.slice(0, 5).join('、') + (names.length > 5 ? `等 ${names.length} 人` : '')
   const month = formatPeriodZh(uploadedIn)
-  return `${people}的补发补扣在${month}已经上传过或结果不明，而此后没有月结，工资数据里可能还是同一笔。补发在一体化里是累加的，为防止重复，这个文件没有上传。是同一笔的，请先从工资数据或工资表里清除，再重新生成；确实是新的，请到一体化手工录入这个文件里的补发。每月做了月结，就不会再这样拦下`
+  return [
+    `${people}的补发补扣在${month}已经上传过或结果不明，此后没有月结记录，工资数据里可能还是同一笔。补发在一体化里是累加的，为防止重复，他们所在的补发文件不自动上传，同一文件里其他人的补发和个税也不会上传。`,
+    '· 是同一笔的，请从工资数据或工资表里清除，再重新生成。',
+    '· 确实是新的，请到一体化手工录入这个文件的全部内容。',
+    '本月月结之后，下个月就不会再这样拦下。',
+  ].join('\n')
 }
 
 export function groupBackpayRowsByCategory(rows: readonly ReportRow[]): Map<string, ReportRow[]> {

@@ -114,14 +114,14 @@ interface PushOptions {
   refusals?: string[]
   /** A write-back that the core can never store. */
   unstorable?: string
-  /** Whose uploaded back pay is not the run's. */
-  differences?: string[]
+  /** What the push will not settle. */
+  remarks?: string[]
 }
 
 /** Answers what was written back, and the boxes that were shown. */
 async function push(
   items: PortalPushItem[],
-  { request, actualPayTotal, refusals = [], unstorable, differences = [] }: PushOptions = {},
+  { request, actualPayTotal, refusals = [], unstorable, remarks = [] }: PushOptions = {},
 ) {
   const written: string[] = []
   const alerts: string[] = []
@@ -136,7 +136,7 @@ async function push(
     core: {
       getUnitSettings: async () => SCHOOL_UNIT,
       getSalaryQuotaMatchLocalSummary: async () => ({ ok: true, actualPayTotal }) as never,
-      listMonthlyPayrollBackpayDifferences: async () => differences,
+      listMonthlyPayrollBackpayRemarks: async () => remarks,
       updateMonthlyPayrollPushStatus: (_id, target, status) => write(`${target} ${status}`),
       updateMonthlyPayrollReviewStatus: (_id, status) => write(`review ${status}`),
       recordMonthlyPayrollPushFileResult: (_id, { outcome }) => write(`file ${outcome}`),
@@ -242,20 +242,16 @@ test('a failed salary file is tried three times, and the back pay after it goes 
   assert.match(said, /^成功 1 项：补发工资\n\n失败 1 项：\n· 工资：工资导入失败：/)
 })
 
-test('a push after which uploaded back pay is still wrong ends with a box that says so', async () => {
-  const differences = ['甲 补发工资应为 500.00、已上传 5,000.00']
+test('a push that leaves back pay unsettled ends with a box that says so', async () => {
+  const remarks = ['补发文件不自动上传', '补发与报表不符']
   const ends: [PortalPushItem[], PushOptions, RegExp][] = [
-    [[backpay], {}, /^一体化推送完成：全部 1 项成功\n\n以下.*\n· 甲 补发工资应为 500/],
-    [
-      [],
-      { request: { ...fullAuto, skipSendReview: true } },
-      /^工资自动送审完成.*\n\n以下.*\n· 甲 /,
-    ],
-    [[], { request: fullAuto, actualPayTotal: 1 }, /差额：.*\n\n以下.*\n· 甲 /],
+    [[backpay], {}, /^一体化推送完成：全部 1 项成功\n\n补发文件.*\n\n补发与/],
+    [[], { request: { ...fullAuto, skipSendReview: true } }, /^工资自动送审完成.*\n\n补发文件/],
+    [[], { request: fullAuto, actualPayTotal: 1 }, /差额：.*\n\n补发文件/],
   ]
   for (const [items, options, said] of ends)
-    assert.match((await push(items, { ...options, differences })).said, said)
-  assert.equal((await push([insurance], { differences })).said, '')
+    assert.match((await push(items, { ...options, remarks })).said, said)
+  assert.equal((await push([insurance], { remarks })).said, '')
 })
 
 test('a step waits for a busy core, and is not sent unless "queued" is stored', async () => {

@@ -1,6 +1,5 @@
 /** One run of the push queue, from the wait for the portal to the summary. */
 
-import { describeBackpayDifferences } from '../../../shared/payroll/runs/backpay-differences.ts'
 import type {
   PortalPushItem,
   PortalPushPipelineRequest,
@@ -139,7 +138,7 @@ function summarize(run: PushRun, results: readonly StepResult[], remark: string)
 }
 
 function announceEnd({ toast, alert }: PushRun, message: string, remark: string) {
-  if (remark) alert('warning', '推送已结束，补发工资还要更正', joinParts(message, remark))
+  if (remark) alert('warning', '推送已结束，补发工资还要处理', joinParts(message, remark))
   else toast('success', message)
 }
 
@@ -153,15 +152,14 @@ async function alertStop(
   around.alert('error', '全自动流水线停止', joinParts(message, remark))
 }
 
-/** Whose uploaded back pay is no longer the run's, which no push will change; mostly empty. */
+/** What no push will settle of the run's back pay; mostly empty. */
 async function readBackpayRemark(around: PushSurroundings, runId?: number): Promise<string> {
   if (!runId) return ''
   try {
-    return describeBackpayDifferences(
-      await askPatiently(around, () => around.core.listMonthlyPayrollBackpayDifferences(runId)),
-    )
+    const ask = () => around.core.listMonthlyPayrollBackpayRemarks(runId)
+    return joinParts(...(await askPatiently(around, ask)))
   } catch (error) {
-    around.log('warn', '状态核实', `未能核对已上传的补发工资：${messageOf(error)}`)
+    around.log('warn', '状态核实', `未能核对补发工资：${messageOf(error)}`)
     return ''
   }
 }

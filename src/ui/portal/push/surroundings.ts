@@ -43,7 +43,7 @@ export interface PushSurroundings {
     typeof salaryApi,
     | 'getUnitSettings'
     | 'getSalaryQuotaMatchLocalSummary'
-    | 'listMonthlyPayrollBackpayDifferences'
+    | 'listMonthlyPayrollBackpayRemarks'
     | 'updateMonthlyPayrollPushStatus'
     | 'updateMonthlyPayrollReviewStatus'
     | 'recordMonthlyPayrollPushFileResult'

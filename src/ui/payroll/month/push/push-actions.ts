@@ -1,6 +1,5 @@
 /** The push buttons of a run: their checks and questions, up to the hand-off. */
 
-import { describeBackpayDifferences } from '../../../../shared/payroll/runs/backpay-differences.ts'
 import type { PushTarget } from '../../../../shared/payroll/runs/push.ts'
 import type {
   MonthlyPayrollRun,
@@ -103,21 +102,19 @@ async function prepareSinglePush(
 ): Promise<HandOff | undefined> {
   if (!hasPushFiles(run, target)) {
     showToast('warning', NO_FILE_WARNINGS[target])
-    return void (await showBackpayDifferences(run, target))
+    return void (await showBackpayRemarks(run, target))
   }
   if (!(await confirmRunPushable(run, runsOfMonth, [target]))) return undefined
   const { items, hints } = await buildPushSteps(run, [target])
-  if (!items.length) await showBackpayDifferences(run, target)
+  if (!items.length) await showBackpayRemarks(run, target)
   return [items, hints, `${PUSH_TARGET_NAMES[target]}推送`]
 }
 
 /** For a push without any step: the others end with this box on the portal page. */
-async function showBackpayDifferences(run: MonthlyPayrollRun, target: PushTarget) {
+async function showBackpayRemarks(run: MonthlyPayrollRun, target: PushTarget) {
   if (target !== 'salary') return
-  const remark = describeBackpayDifferences(
-    await salaryApi.listMonthlyPayrollBackpayDifferences(run.id),
-  )
-  if (remark) void showNotice('warning', '补发工资还要更正', remark, '知道了')
+  const remarks = await salaryApi.listMonthlyPayrollBackpayRemarks(run.id)
+  if (remarks.length) void showNotice('warning', '补发工资还要处理', remarks.join('\n\n'), '知道了')
 }
 
 async function confirmRunPushable(

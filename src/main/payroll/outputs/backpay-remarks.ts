@@ -1,17 +1,37 @@
+import { buildBackpayRowKey } from '../../../shared/payroll/outputs/backpay.ts'
 import type { ReportSheet } from '../../../shared/payroll/outputs/report.ts'
-import { listBackpayDifferences } from '../../../shared/payroll/runs/backpay-differences.ts'
+import {
+  backpayRowsOf,
+  describeBackpayDifferences,
+  listBackpayDifferences,
+} from '../../../shared/payroll/runs/backpay-differences.ts'
 import type { UploadedBackpayRow } from '../../../shared/payroll/runs/uploads.ts'
 import { isSinceStartOf, type Period } from '../../../shared/periods.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
 import { hasPushedRunsWithoutFileResults, listMonthUploads } from '../runs/index.ts'
 import { requireRun } from './regenerate.ts'
+import { explainRepeatedBackpay, listUnclosedBackpay } from './unclosed-backpay.ts'
 
-/** Whose back pay in the portal is not the run's, and no push will change that. */
-export function listRunBackpayDifferences(runId: number): string[] {
+/** What no push will settle of the run's back pay. */
+export function listRunBackpayRemarks(runId: number): string[] {
   const run = requireRun(runId)
   const { backpay } = listMonthUploads(getDatabaseSync(), run)
-  return findBackpayDifferences(run, run.reportSnapshot?.sheets ?? [], backpay)
+  return listBackpayRemarks(run, run.reportSnapshot?.sheets ?? [], backpay)
+}
+
+/** The gravest first: a file that is held back also carries everybody's tax. */
+export function listBackpayRemarks(
+  period: Period,
+  sheets: readonly ReportSheet[],
+  uploads: readonly UploadedBackpayRow[],
+): string[] {
+  const uploaded = new Set(uploads.map(({ rowKey }) => rowKey))
+  const waiting = backpayRowsOf(sheets).filter((row) => !uploaded.has(buildBackpayRowKey(row)))
+  return [
+    explainRepeatedBackpay(waiting, listUnclosedBackpay(getDatabaseSync(), period)),
+    describeBackpayDifferences(findBackpayDifferences(period, sheets, uploads)),
+  ].flatMap((remark) => remark || [])
 }
 
 export function findBackpayDifferences(
