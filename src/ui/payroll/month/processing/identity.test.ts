@@ -23,8 +23,14 @@ test('another number for a known name is asked about; local tables are exported'
   await press('先不继续')
   await see('已暂不继续，可核对身份证后再次预处理')
   assert.deepEqual(await listRuns(app), [])
+  for (const name of ['工资报账', '确认并开始', '确认并继续', '确认全部差异并写入'])
+    await press(name)
+  await see('身份确认通过，月度工资报账预处理完成')
+  await see(/^已生成 \d+ 张报表预览/)
+  assert.equal((await listRuns(app)).length, 1)
 
   await renumber(idCard)
+  await app.sql('DELETE FROM monthly_payroll_runs')
   await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
   await generateMonth(app, {
     ...input,
