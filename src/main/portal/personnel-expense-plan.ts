@@ -1,6 +1,6 @@
 import type { UnitSettings } from '../../shared/app/settings.ts'
 import type { PersonnelExpensePlanPrefill } from '../../shared/import-folder/personnel-funding.ts'
-import { rowsOfUnit, unitNamesAgree } from '../../shared/portal/units.ts'
+import { rowsOfUnit } from '../../shared/portal/units.ts'
 import { withoutBlanks } from '../../shared/text.ts'
 
 /** Narrows a funding table of many units to the own one; when none matches, all of them stay. */
@@ -13,7 +13,8 @@ export function filterPersonnelExpensePlanRows(
   const rows = rowsOfUnit(
     prefill.rows,
     ({ budgetCode }) => ownCode !== '' && withoutBlanks(budgetCode) === ownCode,
-    ({ unitName }) => unitNamesAgree(unitName, unitFullName),
+    ({ unitName }) => unitName,
+    unitFullName,
   )
   if (!rows.length) return prefill
   const note = `已按单位设置过滤为 ${rows.length} 个单位`

@@ -12,18 +12,22 @@ export function namesOverlap(first: string, second: string): boolean {
   return a !== '' && b !== '' && (a.includes(b) || b.includes(a))
 }
 
-/** The same, a code in front aside. */
-export function unitNamesAgree(first: string, second: string): boolean {
-  const [a, b] = [first, second].map((name) => withoutBlanks(name).replace(/^\d{3,}/, ''))
-  return namesOverlap(a, b)
-}
-
-/** Only those that carry the unit's code; names decide where none does. */
+/** Only those that carry the unit's code. Names decide where none does, the very name before a like one. */
 export function rowsOfUnit<Row>(
   rows: readonly Row[],
   carriesCode: (row: Row) => boolean,
-  hasName: (row: Row) => boolean,
+  nameOf: (row: Row) => string,
+  unitName: string,
 ): Row[] {
   const byCode = rows.filter(carriesCode)
-  return byCode.length ? byCode : rows.filter(hasName)
+  if (byCode.length) return byCode
+  const name = nameAlone(unitName)
+  const byName = rows.filter((row) => namesOverlap(nameAlone(nameOf(row)), name))
+  const exactly = byName.filter((row) => nameAlone(nameOf(row)) === name)
+  return exactly.length ? exactly : byName
+}
+
+/** Without a code in front. */
+function nameAlone(text: string): string {
+  return withoutBlanks(text).replace(/^\d{3,}/, '')
 }

@@ -12,6 +12,7 @@ import {
   choosePrefillRow,
   defaultSummary,
   EXPENSE_ITEMS,
+  linesOfUnit,
   type PlanUnit,
   typedAmount,
 } from './items.ts'
@@ -40,7 +41,7 @@ export function openDialog(prefill: PersonnelExpensePlanPrefill, unit: PlanUnit)
   document.getElementById(ID)?.remove()
   const modal = Object.assign(document.createElement('div'), {
     id: ID,
-    innerHTML: drawDialog(prefill),
+    innerHTML: drawDialog(prefill, unit),
   })
   const control = (name: string) => modal.querySelector(`[name=${name}]`) as HTMLInputElement
   const typed = () => selectAll<HTMLInputElement>(modal, 'td input').map(({ value }) => value)
@@ -73,8 +74,8 @@ export function openDialog(prefill: PersonnelExpensePlanPrefill, unit: PlanUnit)
   document.body.append(modal)
 }
 
-function drawDialog(prefill: PersonnelExpensePlanPrefill): string {
-  const row = choosePrefillRow(prefill, readLines(LIST_GRID))
+function drawDialog(prefill: PersonnelExpensePlanPrefill, unit: PlanUnit): string {
+  const row = choosePrefillRow(prefill, linesOfUnit(readLines(LIST_GRID), unit))
   const choices = Object.entries(PAY_FIELDS).map(
     ([field, label]) => `<option value="${field}">${label}</option>`,
   )

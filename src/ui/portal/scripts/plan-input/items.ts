@@ -6,7 +6,7 @@ import type {
   PersonnelExpensePlanPrefill,
 } from '../../../../shared/import-folder/personnel-funding.ts'
 import { formatMoneyZh, roundMoney } from '../../../../shared/money.ts'
-import { rowsOfUnit, unitNamesAgree } from '../../../../shared/portal/units.ts'
+import { rowsOfUnit } from '../../../../shared/portal/units.ts'
 import { withoutBlanks } from '../../../../shared/text.ts'
 import { fieldOf, type PortalAnswer } from '../common/answers.ts'
 import { readAmount } from '../common/drawn-rows.ts'
@@ -107,8 +107,7 @@ export function placeExpenses(
   lines: readonly PortalAnswer[],
   unit: PlanUnit,
 ) {
-  const own = linesOfUnit(lines, unit)
-  const free = new Set(own.length ? own : lines)
+  const free = new Set(linesOfUnit(lines, unit))
   const placed: PlacedExpense[] = []
   const errors: string[] = []
   for (const expense of expenses) {
@@ -130,6 +129,20 @@ export function placeExpenses(
   return { placed, errors }
 }
 
+/** All of them where none is the unit's. */
+export function linesOfUnit(lines: readonly PortalAnswer[], unit: PlanUnit) {
+  const code = withoutBlanks(unit.code)
+  const agencyOf = (line: PortalAnswer) => withoutBlanks(line.agency_code_name)
+  const own = rowsOfUnit(
+    lines,
+    (line) =>
+      code !== '' && (withoutBlanks(line.agency_code) === code || agencyOf(line).includes(code)),
+    agencyOf,
+    unit.name,
+  )
+  return own.length ? own : lines
+}
+
 /** Of a table with several units, the row of the unit that the page shows. */
 export function choosePrefillRow(
   { ok, rows }: PersonnelExpensePlanPrefill,
@@ -142,24 +155,14 @@ export function choosePrefillRow(
   return rowsOfUnit(
     rows,
     ({ budgetCode }) => code !== undefined && withoutBlanks(budgetCode) === code,
-    ({ unitName }) => unitNamesAgree(unitName, agency),
+    ({ unitName }) => unitName,
+    agency,
   )[0]
 }
 
 function whyNot({ amount }: Expense, balances: number[]): string {
   if (!balances.length) return '没有找到匹配的指标行'
   return `可用余额不足，需要 ${formatMoneyZh(amount)}，当前匹配行最大余额 ${formatMoneyZh(Math.max(...balances))}`
-}
-
-function linesOfUnit(lines: readonly PortalAnswer[], unit: PlanUnit): PortalAnswer[] {
-  const code = withoutBlanks(unit.code)
-  const agencyOf = (line: PortalAnswer) => withoutBlanks(line.agency_code_name)
-  return rowsOfUnit(
-    lines,
-    (line) =>
-      code !== '' && (withoutBlanks(line.agency_code) === code || agencyOf(line).includes(code)),
-    (line) => unitNamesAgree(agencyOf(line), unit.name),
-  )
 }
 
 function joinFields(line: PortalAnswer, fields: string[], between = ''): string {

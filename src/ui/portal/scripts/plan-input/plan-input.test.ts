@@ -4,7 +4,13 @@ import { PLAN_LIST, plans } from '../../../../../tests/support/portal/areas/plan
 import { useToolBench, WORK } from '../../../../../tests/support/portal/tool-bench.ts'
 import { SCHOOL_UNIT } from '../../../../../tests/support/school.ts'
 import { eventually } from '../../../../../tests/support/waiting.ts'
-import { choosePrefillRow, defaultSummary, EXPENSE_ITEMS, placeExpenses } from './items.ts'
+import {
+  choosePrefillRow,
+  defaultSummary,
+  EXPENSE_ITEMS,
+  linesOfUnit,
+  placeExpenses,
+} from './items.ts'
 
 const bench = useToolBench('plan-input/main.ts', plans)
 
@@ -98,13 +104,16 @@ test('a line of the unit next door is not taken, even when the own one is short'
       cur_amt: index ? '9000' : '20000',
     }),
   )
-  const place = (amount: number) =>
-    placeExpenses([{ ...EXPENSE_ITEMS[0], amount }], lines, {
-      name: '云岭镇中心小学',
-      code: '201002',
-    })
-  assert.equal(place(9000).placed[0].line, lines[1])
-  assert.match(place(12_000).errors[0], /当前匹配行最大余额 9,000.00/)
+  const name = '云岭镇中心小学'
+  for (const code of ['201002', '']) {
+    const place = (amount: number) =>
+      placeExpenses([{ ...EXPENSE_ITEMS[0], amount }], lines, { name, code })
+    assert.equal(place(9000).placed[0].line, lines[1])
+    assert.match(place(12_000).errors[0], /当前匹配行最大余额 9,000.00/)
+  }
+  const rows = [`${name}附属幼儿园`, name].map((unitName) => ({ unitName, amounts: {} }))
+  const ownLines = linesOfUnit(lines, { name, code: '' })
+  assert.equal(choosePrefillRow({ ok: true, rows, message: '' }, ownLines), rows[1])
 })
 
 test('an empty name or code matches no unit', () => {
