@@ -386,8 +386,9 @@ test('headers that could harm an object are headers like any other', async () =>
 })
 
 test('the preview tells what an import would do and writes nothing', async () => {
+  const emptyColumn = { '': '' }
   const preview = await previewWorksheetImport(
-    await file([{ ...salary('张三', ZHANG), 微信号: 'a' }, salary('李四', LI)]),
+    await file([{ ...salary('张三', ZHANG), ...emptyColumn, 微信号: 'a' }, salary('李四', LI)]),
   )
   assert.equal(preview.worksheetName, '在职工资')
   assert.deepEqual(preview.unknownHeaders, ['微信号'])

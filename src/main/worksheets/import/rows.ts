@@ -127,12 +127,20 @@ function mapLeafHeaders(
   return mapLayoutHeadersToColumns(headersOf(headers), worksheet)
 }
 
-/** A repeated header gets _1, _2 …; a column without one is told by its place. */
-function uniqueKeys(headers: readonly (string | null)[], sheet: WorkbookSheet): string[] {
-  const width = sheet.rows.reduce((widest, row) => Math.max(widest, row.length), 0)
+/**
+ * A repeated header gets _1, _2 …; a column without one is told by its place. One that holds nothing
+ * gets no key: a stray cell at the sheet's edge would give every person 16,384 of them.
+ */
+function uniqueKeys(headers: readonly (string | null)[], { rows, firstColumn }: WorkbookSheet) {
+  const filled = new Set<number>()
+  for (const row of rows)
+    row.forEach((text, column) => {
+      if (text !== null) filled.add(column)
+    })
   const occurrences = new Map<string, number>()
-  return Array.from({ length: width }, (_, index) => {
-    const header = headers[index] || `（第 ${sheet.firstColumn + index + 1} 列）`
+  return Array.from({ length: Math.max(...filled) + 1 }, (_, index) => {
+    if (!filled.has(index)) return ''
+    const header = headers[index] || `（第 ${firstColumn + index + 1} 列）`
     const repeats = occurrences.get(header) ?? 0
     occurrences.set(header, repeats + 1)
     return repeats ? `${header}_${repeats}` : header
