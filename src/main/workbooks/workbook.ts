@@ -46,13 +46,14 @@ export function assertRangeFits(
   { name, firstRow, firstColumn }: WorkbookSheet,
   rowCount: number,
   columnCount: number,
+  mostColumns = columnCount,
 ) {
-  if (rowCount * columnCount <= MAX_FILLED_CELLS) return
+  if (rowCount * columnCount <= MAX_FILLED_CELLS && columnCount <= mostColumns) return
   throw new Error(tooFarOut(name, firstRow + rowCount - 1, firstColumn + columnCount - 1))
 }
 
 export function tooFarOut(sheetName: string, row: number, column: number): string {
-  return `工作表“${sheetName}”的内容一直到 ${columnLetter(column)}${row + 1} 单元格，超出了能处理的范围。请在 Excel 中删除表格以外的内容或拆分表格，保存后重试`
+  return `工作表“${sheetName}”的内容一直到 ${columnLetter(column)}${row + 1} 单元格，超出了能处理的范围。请在 Excel 中把表格右边的列和下面的行整列整行删除，或拆分表格，保存后重试`
 }
 
 type CellValue = string | number | boolean | Date | null

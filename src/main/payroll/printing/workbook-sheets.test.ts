@@ -19,10 +19,11 @@ test('a sheet ends with its last text or where its merge ends', () => {
 })
 
 test('a stray cell far out is refused by name, one that is only formatted is not', () => {
-  const strayAt = (text: string | null) => {
-    const far = [...Array(16_383).fill(null), text]
-    return modelOf([['序号', '姓名'], ...Array.from({ length: 64_998 }, () => []), far])
+  const strayAt = (row: number, column: number, text: string | null) => {
+    const above = Array.from({ length: row - 2 }, () => [])
+    return modelOf([['序号', '姓名'], ...above, [...Array(column - 1).fill(null), text]])
   }
-  assert.throws(() => strayAt('x'), /工作表“遗补”的内容一直到 XFD65000 单元格/)
-  assert.equal(strayAt(null)?.cells.length, 1)
+  assert.throws(() => strayAt(65_000, 16_384, 'x'), /工作表“遗补”的内容一直到 XFD65000 单元格/)
+  assert.throws(() => strayAt(5, 16_384, 'x'), /到 XFD5 单元格/)
+  assert.equal(strayAt(65_000, 16_384, null)?.cells.length, 1)
 })

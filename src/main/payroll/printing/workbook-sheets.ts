@@ -19,6 +19,8 @@ export const WORKBOOK_SHEET_GROUPS = [[ACTIVE_SHEET_NAME], ['遗属补助', '遗
 /** C, X and Y of 公办在职. */
 const COLUMNS = { idCard: 2, housingFund: 23, tax: 24 }
 const HEADER_ROWS = 8
+/** No paper holds so many, and the browser would need minutes to find that out. */
+const MOST_COLUMNS = 256
 
 /** Nothing when the sheet is missing or empty. */
 export function workbookSheetToPrintModel(
@@ -32,7 +34,7 @@ export function workbookSheetToPrintModel(
   const last = lastUsedCell(sheet)
   const length = Math.max(last.column, tax?.column ?? -1) + 1
   if (!length) return undefined
-  assertRangeFits(sheet, last.row + 1, length)
+  assertRangeFits(sheet, last.row + 1, length, MOST_COLUMNS)
 
   const eachColumn = <Value>(read: (column: number) => Value) =>
     Array.from({ length }, (_, column) => read(column))
