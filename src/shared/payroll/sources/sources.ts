@@ -146,10 +146,13 @@ export function regularTaxRows({
   return rows.filter((row) => !school.has(row))
 }
 
-/** A person's later row replaces an earlier one. */
-export function taxAmountsByIdCard(tax?: ParsedTaxFile): TaxAmounts {
-  const rows = tax ? regularTaxRows(tax).filter(({ idCard }) => idCard) : []
-  return Object.fromEntries(rows.map(({ idCard, taxAmount }) => [idCard, taxAmount]))
+/** A person's later row replaces an earlier one. What the school-hired pay has borne is 0 here. */
+export function taxAmountsByIdCard(
+  tax?: Pick<ParsedTaxFile, 'rows' | 'personnelScope'>,
+): TaxAmounts {
+  const school = new Set(tax?.personnelScope?.school)
+  const rows = tax?.rows.filter(({ idCard }) => idCard) ?? []
+  return Object.fromEntries(rows.map((row) => [row.idCard, school.has(row) ? 0 : row.taxAmount]))
 }
 
 export function salaryTaxDiffersFromTaxFile(

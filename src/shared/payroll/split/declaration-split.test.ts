@@ -3,7 +3,7 @@ import { test } from 'node:test'
 import { ID_CARDS, type Someone } from '../../../../tests/support/salary-tables.ts'
 import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
 import { parseYearMonth } from '../../temp-payroll/year-month.ts'
-import type { ParsedSalaryWorkbook } from '../sources/sources.ts'
+import { type ParsedSalaryWorkbook, taxAmountsByIdCard } from '../sources/sources.ts'
 import { classifySocialRow, type SocialDeclarationRow } from './declaration.ts'
 import { buildSocialDeclarationSplit } from './declaration-split.ts'
 import { insuranceBasisOfWorkbook } from './insurance-basis.ts'
@@ -214,7 +214,10 @@ test('whoever has joined the regular staff is refused with what works, unless th
     /同时出现在在职和校聘名册。.*“校聘工资”202502的此人，清空证件号码和个税/,
   )
   assert.deepEqual(scopeWith({ idCard: '', otherDeductions: { personalTax: 0 } }).regular, rows)
-  assert.deepEqual(scopeWith({ idCard: ID_CARDS.甲, ...withheld }, true).school, rows)
+  const personnelScope = scopeWith({ idCard: ID_CARDS.甲, ...withheld }, true)
+  assert.deepEqual(personnelScope.school, rows)
+  // Clears the tax that the unit's own workbook or an earlier preprocess has for them.
+  assert.deepEqual(taxAmountsByIdCard({ rows, personnelScope }), { [ID_CARDS.甲]: 0 })
 })
 
 const taxRefusals: [[Someone, number][], withheld: number | null, RegExp][] = [
