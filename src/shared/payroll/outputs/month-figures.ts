@@ -108,7 +108,7 @@ function payOfWorkbook(
   withheld: number,
   regularTax: number,
 ) {
-  const survivorTotal = parseNumberLoose(survivor.合计)
+  const survivorTotal = roundMoney(parseNumberLoose(survivor.合计))
   const retiredHousing = retired.payable || retired.housing
   const lines = sumOfPeople([{ values: active }], ...GROSS_PARTS)
   return {

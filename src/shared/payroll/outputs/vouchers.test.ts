@@ -117,7 +117,7 @@ test('amounts of an unformatted workbook are booked in whole cents that balance'
   const { unit, today } = sampleFigures()
   const figures = computeMonthFigures({
     ...{ unit, today, retiredHousing: { count: 0, housing: 0, payable: 0, actualPay: 0 } },
-    workbook: { active, survivor: {}, activePeople: [], survivorPeople: [] },
+    workbook: { active, survivor: { 合计: 800.004 }, activePeople: [], survivorPeople: [] },
     tax: { totalTax: 15 } as ParsedTaxFile,
     tables: { active: {} } as SalaryTableAggregates,
   })
