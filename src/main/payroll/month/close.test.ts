@@ -114,7 +114,8 @@ test("a workbook's survivor amounts and its original outlive close and cancel", 
   const [tables, sources] = [await readTables(core), readSources(core)]
 
   for (let round = 0; round < 2; round++) {
-    const { files } = await closeMonth(core, run.id)
+    const { files, leftFiles } = await closeMonth(core, run.id)
+    assert.deepEqual(leftFiles, [])
     assert.deepEqual(namesOf(files).slice(0, 2), [
       '原始工资表_20250331_2025年3月工资表.xlsx',
       '写入个税工资表_20250331_2025年3月工资表.xlsx',
