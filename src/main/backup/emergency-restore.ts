@@ -14,7 +14,12 @@ import {
   replacedEntries,
 } from './business-folders.ts'
 import { isSoundDatabase } from './damage.ts'
-import { confirmClockBeforeRestore, confirmWarning, showRestoring } from './dialogs.ts'
+import {
+  confirmClockBeforeRestore,
+  confirmWarning,
+  showRestoring,
+  timeOfRestore,
+} from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
 import { backupRootFolder } from './manifest.ts'
 import { relaunchArguments } from './restore-switch.ts'
@@ -66,7 +71,11 @@ async function restoreEmergencyFullBackup(original: string) {
 async function replaceKeepingOriginals({ archive, manifest }: VerifiedCopy) {
   await assertBusinessFilesAreFree()
   const originals = await keepOriginals()
-  markRestoreBegun(originals, '应急恢复尚未完成；此路径为原件目录，不是普通备份包。')
+  markRestoreBegun(
+    originals,
+    '应急恢复尚未完成；此路径为原件目录，不是普通备份包。',
+    timeOfRestore(manifest.createdAt),
+  )
   try {
     await replaceBusinessFoldersFromBackup(archive, manifest)
     clearRestoreMaintenanceRequired()

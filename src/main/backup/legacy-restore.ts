@@ -66,6 +66,7 @@ export async function restoreGlobalBackup(archive: string): Promise<LegacyRestor
     const restored = await restoreWithSafetyBackup({
       name: '旧备份恢复',
       safetyBackupName: `恢复旧备份前-${now().getTime()}`,
+      backupCreatedAt: manifest.createdAt,
       async replace() {
         const copied = await mergeBusinessFiles(unpacked)
         await replaceDatabase(database)

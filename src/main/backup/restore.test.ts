@@ -175,6 +175,8 @@ test('a clock that is behind the backup is asked about first', async (context) =
   assert.equal(await readState(), '今天')
   await core.restart({ args, now, dialogs: ['日期没有错，继续恢复', '确认恢复并重启'] })
   assert.equal(await readState(), '月底')
+  // Not in 2009: back pay that was pushed since would go up again under the right date.
+  assert.ok(marker().restoredAt > '2025', marker().restoredAt)
 })
 
 test('a file that another program uses is found before anything changes', async (context) => {

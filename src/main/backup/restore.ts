@@ -78,6 +78,7 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
     const { restoredFileCount } = await restoreWithSafetyBackup({
       name: '恢复',
       safetyBackupName: `恢复前全量备份-${backupStamp()}`,
+      backupCreatedAt: manifest.createdAt,
       replace: () => replaceBusinessFoldersFromBackup(archive, manifest),
     })
     return { ...description, includedFiles: restoredFileCount, ...describeContent(manifest) }

@@ -9,7 +9,7 @@ import {
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
 import { assertBusinessFilesAreFree, replaceBusinessFoldersFromBackup } from './business-folders.ts'
-import { showRestoring } from './dialogs.ts'
+import { showRestoring, timeOfRestore } from './dialogs.ts'
 import { getBackupFolder } from './folder.ts'
 import { FULL_BACKUP_EXTENSION } from './manifest.ts'
 
@@ -17,16 +17,19 @@ interface GuardedRestore {
   /** What the safety marker calls it. */
   name: '恢复' | '旧备份恢复'
   safetyBackupName: string
+  backupCreatedAt: unknown
   /** Overwrites the business data and answers how many files it wrote. */
   replace(): Promise<number>
 }
 
 /** Keeps the current data first, and brings it back when the restore fails. */
-export function restoreWithSafetyBackup({ name, safetyBackupName, replace }: GuardedRestore) {
+export function restoreWithSafetyBackup(restore: GuardedRestore) {
+  const { name, safetyBackupName, backupCreatedAt, replace } = restore
   return showRestoring(async () => {
     await assertBusinessFilesAreFree()
     const safetyBackupPath = await createPreRestoreFullBackup(safetyBackupName)
-    markRestoreBegun(safetyBackupPath, `${name}尚未完成，请使用恢复前安全备份处理。`)
+    const message = `${name}尚未完成，请使用恢复前安全备份处理。`
+    markRestoreBegun(safetyBackupPath, message, timeOfRestore(backupCreatedAt))
     try {
       const restoredFileCount = await replace()
       clearRestoreMaintenanceRequired()
