@@ -103,6 +103,13 @@ test('without the service a batch is made, and its revert shows in the kept pane
   await press('保存并继续')
   await see('张三：账号 6228002 已被「银行账号」表里的另一条记录占用，请核对账号')
   await page.getByPlaceholder('收款账号').fill(' 6228001 ')
+  // A sync has just brought another account of his.
+  await app.sql(`
+    INSERT INTO bank_account (payee_name, payee_bank, payee_account)
+    VALUES ('张三', '澄阜支行', '6228003')`)
+  await press('保存并继续')
+  await page.getByText('请选择收款账号').click()
+  await page.getByRole('option', { name: '6228001' }).click()
   await press('保存并继续')
   await see('第 1 / 1 页')
   const [sheet] = await printedPages('打印报账明细', '已发送到打印机')
