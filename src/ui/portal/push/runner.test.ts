@@ -19,6 +19,7 @@ import type {
   PortalPushItem,
   PortalPushPipelineRequest,
 } from '../../../shared/portal/push-items.ts'
+import type { PortalScriptResult } from '../scripts/common/status.ts'
 import { runPortalPushQueue } from './runner.ts'
 import type { PushBundles } from './scripts.ts'
 import type { PushSurroundings } from './surroundings.ts'
@@ -114,15 +115,15 @@ interface PushOptions {
   refusals?: string[]
   /** A write-back that the core can never store. */
   unstorable?: string
+  /** The portal does not open. */
+  isDown?: boolean
   /** What the push will not settle. */
   remarks?: string[]
 }
 
 /** Answers what was written back, and the boxes that were shown. */
-async function push(
-  items: PortalPushItem[],
-  { request, actualPayTotal, refusals = [], unstorable, remarks = [] }: PushOptions = {},
-) {
+async function push(items: PortalPushItem[], options: PushOptions = {}) {
+  const { request, actualPayTotal, refusals = [], unstorable, remarks = [] } = options
   const written: string[] = []
   const alerts: string[] = []
   async function write(text: string) {
@@ -141,18 +142,22 @@ async function push(
       updateMonthlyPayrollReviewStatus: (_id, status) => write(`review ${status}`),
       recordMonthlyPayrollPushFileResult: (_id, { outcome }) => write(`file ${outcome}`),
       setTemporaryPayrollVoucherPush: ({ status }) => write(`hired ${status}`),
-      markBatchImportPushResult: ({ message }) => write(`batch ${message}`),
+      markBatchImportPushResult: ({ message, result }) =>
+        write(`batch ${(result as PortalScriptResult).outcome ?? 'success'} ${message}`),
     },
     bundles,
-    waitForView: async () => ({
-      address: '',
-      isReady: async () => true,
-      run: view.run,
-      async reload() {
-        timeLimit = Promise.withResolvers()
-        await view.go('/portal/home')
-      },
-    }),
+    waitForView: async () =>
+      options.isDown
+        ? undefined
+        : {
+            address: '',
+            isReady: async () => true,
+            run: view.run,
+            async reload() {
+              timeLimit = Promise.withResolvers()
+              await view.go('/portal/home')
+            },
+          },
     wait: async () => {},
     withTimeout: (work) => Promise.race([work, timeLimit.promise]),
     progress: { total: 0, done: 0, label: '' },
@@ -202,7 +207,8 @@ for (const answer of mishaps)
       assert.match(said, /已停止自动重试|为防止重复累加已停止|是否已收到无法确认/)
       if (item === backpay)
         assert.deepEqual(written, ['salary queued', 'file unknown', 'salary failed'])
-      if (item.kind === 'direct-pay') assert.match(written.join(), /^batch 报账推送结果不明（/)
+      if (item.kind === 'direct-pay')
+        assert.match(written.join(), /^batch unknown 报账推送结果不明（/)
       if (item === insurance && answer === 502)
         assert.match(
           said,
@@ -215,8 +221,15 @@ for (const [item, path, held] of kinds)
     portal.misbehave(path, { answer: { status_code: '9999', reason: '系统忙' }, times: 2 })
     const { said, written } = await push([item])
     assert.deepEqual([said, held()], ['', 1])
-    if (item.kind === 'direct-pay') assert.match(written.join(), /^batch 已推送 \d+ 条[^,]*$/)
+    if (item.kind === 'direct-pay')
+      assert.match(written.join(), /^batch success 已推送 \d+ 条[^,]*$/)
   })
+
+test('a batch for which the portal did not open counts as refused, not as in doubt', async () => {
+  const item: PortalPushItem = { kind: 'direct-pay', label, records, ...batch }
+  const { written } = await push([item], { isDown: true })
+  assert.match(written.join(), /^batch failed 0101 业务操作 webview 尚未就绪[^,]*$/)
+})
 
 test('back pay answered with 404 goes again under the next field name', async () => {
   portal.misbehave('imp_jsbfExcel', { answer: 404, times: 1 })

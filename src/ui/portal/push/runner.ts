@@ -9,9 +9,14 @@ import { checkPortalBeforePush, runFullAutoReviewStage } from './pipeline.ts'
 import { runSteps, type StepResult, stopMessageOf } from './steps.ts'
 import type { PushRun, PushSurroundings } from './surroundings.ts'
 import { isSchoolHireVoucher } from './verdict.ts'
-import { askPatiently, writeSchoolHireStatus } from './write-back.ts'
+import {
+  askPatiently,
+  writeReimbursementBatchPushResult,
+  writeSchoolHireStatus,
+} from './write-back.ts'
 
 const VIEW_MS = 45_000
+const NO_VIEW = '0101 业务操作 webview 尚未就绪，推送任务已停止，请重新触发'
 const LOOKS_LIKE_LOGIN = /\/login|\/sso|passport|signin/i
 
 /** Never fails: whatever goes wrong is logged and shown. */
@@ -24,7 +29,7 @@ export async function runPortalPushQueue(
   try {
     announce(around, items.length, request)
     const run = await reachPortal(around)
-    if (!run) return
+    if (!run) return await recordUnsentBatches(around, items)
     if (request) await runPipeline(run, items, request, unresolved)
     else {
       const results = await runSteps(run, items, { stopsAtFailure: false, unresolved })
@@ -66,9 +71,8 @@ async function reachPortal(around: PushSurroundings): Promise<PushRun | undefine
   log('info', '等待页面', '等待 0101 业务操作 webview 就绪 …')
   const view = await around.waitForView(VIEW_MS)
   if (!view) {
-    const message = '0101 业务操作 webview 尚未就绪，推送任务已停止，请重新触发'
-    log('err', '等待页面', message)
-    return void toast('error', message)
+    log('err', '等待页面', NO_VIEW)
+    return void toast('error', NO_VIEW)
   }
   if (LOOKS_LIKE_LOGIN.test(view.address))
     log(
@@ -78,6 +82,13 @@ async function reachPortal(around: PushSurroundings): Promise<PushRun | undefine
     )
   else log('info', '等待页面', `当前页面：${view.address || '未知'}`)
   return { ...around, view }
+}
+
+/** Else the next push would ask about one that never set out. */
+async function recordUnsentBatches(around: PushSurroundings, items: readonly PortalPushItem[]) {
+  const refusal = { success: false, message: NO_VIEW, result: { ok: false, outcome: 'failed' } }
+  for (const item of items.filter((it) => it.kind === 'direct-pay'))
+    await writeReimbursementBatchPushResult(around, { ...refusal, batchNo: item.batchNo })
 }
 
 async function runPipeline(
