@@ -10,7 +10,8 @@ import { insertRow } from '../../app/database/index.ts'
 test('a saved version outdates the open run that pays its insurance or its tax', async () => {
   await using business = await openBusiness()
   const { db, table } = business
-  const [row] = inventSchoolHiredStaff(1)
+  const [row, colleague] = inventSchoolHiredStaff(2)
+  insertRow(db, '在职工资', { 证件号码: colleague.idCard })
   const { earnings, otherDeductions, employerInsurance, personalInsurance } = row
   const cases: [change: string, changed: typeof row, outdated: string[], isFirst?: boolean][] = [
     ['pay', { ...row, earnings: { ...earnings, backPay: 100 } }, []],
@@ -22,6 +23,7 @@ test('a saved version outdates the open run that pays its insurance or its tax',
       ['2 保险'],
     ],
     ['the first version', row, [], true],
+    ['the first version, with the tax of a new colleague', colleague, ['3 个税'], true],
   ]
   for (const [change, changed, outdated, isFirst] of cases) {
     for (const name of ['monthly_payroll_runs', 'temporary_payroll_periods'])

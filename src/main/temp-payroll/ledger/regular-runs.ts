@@ -51,13 +51,31 @@ export function readSchoolHiredLines(db: Connection): SchoolHiredLines {
   )
 }
 
-/** A run made before its month had a ledger has no such lines, and stays valid with the first one. */
+/**
+ * A run made before its month had a ledger has no such lines, and stays valid with the first one,
+ * unless that withholds a tax which the run has taken off regular pay.
+ */
 export function findChangedSchoolHiredLines(db: Connection, before: SchoolHiredLines) {
   return [...readSchoolHiredLines(db)].flatMap(([runId, { insurance, tax }]) => {
     const old = before.get(runId)
-    if (old?.insurance && old.insurance !== insurance) return { runId, what: '保险' }
-    return old?.tax && old.tax !== tax ? { runId, what: '个税' } : []
+    if (!old) return []
+    if (old.insurance && old.insurance !== insurance) return { runId, what: '保险' }
+    const isOther = old.tax !== tax && (old.tax || isTaxOfRegularStaff(db, runId))
+    return isOther ? { runId, what: '个税' } : []
   })
+}
+
+/** Whether last month's ledger taxes somebody who has joined the regular staff since. */
+function isTaxOfRegularStaff(db: Connection, runId: number) {
+  const sql = `
+    SELECT 1
+    FROM monthly_payroll_runs AS run
+      JOIN temporary_payroll_periods AS version
+        ON 12 * (run.year - version.year) + run.month - version.month = 1 AND is_current = 1
+      JOIN temporary_payroll_records AS record ON record.period_id = version.id
+    WHERE run.id = ? AND record.${otherDeductions.personalTax} <> 0
+      AND record.id_card IN (SELECT 证件号码 FROM 在职工资)`
+  return Boolean(db.get(sql, [runId]))
 }
 
 /** Runs inside the transaction that has saved a version since, or opens the runs' month again. */
