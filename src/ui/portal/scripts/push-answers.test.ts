@@ -100,6 +100,8 @@ test('the portal’s words put a success or a refusal in doubt', () => {
     ['请先完成上月月结，不能导入 2025 年 3 月工资', ''],
     ['处理失败：收款账号有误', 'success'],
     ['导入未成功', 'success'],
+    ['有 35 条数据未能导入', 'success'],
+    ['4 人导入成功，0 人无法导入', 'refusal'],
     ['成功 0 条，失败 4 条', 'success'],
     ['导入 0 人', 'success'],
     ['成功 3 条，失败 1 条', 'success refusal'],

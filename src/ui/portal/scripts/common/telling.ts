@@ -29,7 +29,7 @@ const TEXT_FIELDS = ['reason', 'message', 'msg', 'detail', 'data']
 
 const TAKEN = '成功|新增|导入|保存|更新|写入|入库|接收|success'
 const WRONG =
-  '[未没]有?(?:成功|导入|保存|入库|接收)|部分(?:导入|保存)?成功|失败|错误|异常|出错|有误|不足|fail(?:ed|ures?)?|errors?|exception'
+  '(?:[未没]有?能?|无法)(?:成功|导入|保存|入库|接收)|部分(?:导入|保存)?成功|失败|错误|异常|出错|有误|不足|fail(?:ed|ures?)?|errors?|exception'
 /** 失败个数：0, 异常人员 0 人, 成功数：3, 导入了 4 人; but not 导入 2025 年 …, 导入金额 500 … */
 const COUNT_BEHIND = new RegExp(
   `(?:(${WRONG})[^\\d,，;；。]{0,8}?|(${TAKEN}|总数|共)[数据量条笔人行个张户记录码了为共:：（(]*)(\\d+)(?![\\d年月批])`,
