@@ -130,8 +130,9 @@ async function exchangeIn(folder: string, db: Connection, manualRunId?: number) 
   const { deleted, warnings } = await cleanupStaleSyncPackages(folder, now(), read)
   counts.deletedPackages += deleted
   counts.warnings.push(...warnings)
-  if (hasParted(db) && !counts.warnings.some((warning) => warning.includes(PARTED)))
-    counts.warnings.unshift(PARTED)
+  // Every package has failed for this one reason.
+  if (hasParted(db))
+    counts.warnings = [PARTED, ...counts.warnings.filter((warning) => !warning.includes(PARTED))]
   return counts
 }
 

@@ -98,6 +98,23 @@ test('a module is found again as it was left', async () => {
   await details.waitFor()
 })
 
+test('a trouble that every automatic sync meets has one card', async () => {
+  const tell = (trouble: string) =>
+    app.page.evaluate((trouble) => {
+      const detail = { ok: true, warnings: [trouble] }
+      dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
+    }, trouble)
+  const cards = app.page.locator('.el-notification')
+  for (const trouble of ['时钟不准', '时钟不准', '磁盘已满']) await tell(trouble)
+  await cards.filter({ hasText: '磁盘已满' }).waitFor()
+  assert.equal(await cards.count(), 2)
+  for (const card of (await cards.all()).reverse())
+    await card.locator('.el-notification__closeBtn').click()
+  await cards.first().waitFor({ state: 'detached' })
+  await tell('时钟不准')
+  await cards.locator('.el-notification__closeBtn').click()
+})
+
 test('the window tells what became of a dropped workbook', async () => {
   const { page } = app
   const notices = page.locator('header').getByRole('button', { name: '系统通知' })
