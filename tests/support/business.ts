@@ -46,7 +46,7 @@ export async function openBusiness(
   const close = async () => {
     await shell.printing.close()
     await closeDatabase()
-    await rm(root, { recursive: true, force: true })
+    await rm(root, { recursive: true, force: true, maxRetries: 5 })
   }
   const table = (sql: string) => db.all(sql).map((row) => Object.values(row))
   const rowsOf = (tableName: string, columns: string) =>
