@@ -91,7 +91,8 @@ async function pushReimbursementBatch(
     batchNo: item.batchNo,
     success: outcome === 'success',
     message: said[outcome],
-    result: result ?? { ok: false, outcome, reason },
+    // A script that ends before it sends anything names no outcome.
+    result: { ok: false, reason, ...result, outcome },
   })
   return { outcome, message }
 }

@@ -115,8 +115,8 @@ interface PushOptions {
   refusals?: string[]
   /** A write-back that the core can never store. */
   unstorable?: string
-  /** The portal does not open. */
-  isDown?: boolean
+  /** What does not open: the portal, or the page in it. */
+  closed?: 'portal' | 'page'
   /** What the push will not settle. */
   remarks?: string[]
 }
@@ -147,12 +147,15 @@ async function push(items: PortalPushItem[], options: PushOptions = {}) {
     },
     bundles,
     waitForView: async () =>
-      options.isDown
+      options.closed === 'portal'
         ? undefined
         : {
             address: '',
             isReady: async () => true,
-            run: view.run,
+            run:
+              options.closed === 'page'
+                ? async () => ({ ok: false, reason: '页面没有打开' }) as never
+                : view.run,
             async reload() {
               timeLimit = Promise.withResolvers()
               await view.go('/portal/home')
@@ -227,8 +230,11 @@ for (const [item, path, held] of kinds)
 
 test('a batch for which the portal did not open counts as refused, not as in doubt', async () => {
   const item: PortalPushItem = { kind: 'direct-pay', label, records, ...batch }
-  const { written } = await push([item], { isDown: true })
-  assert.match(written.join(), /^batch failed 0101 业务操作 webview 尚未就绪[^,]*$/)
+  for (const [closed, said] of [
+    ['portal', /^batch failed 0101 业务操作 webview 尚未就绪[^,]*$/],
+    ['page', /^batch failed 页面没有打开$/],
+  ] as const)
+    assert.match((await push([item], { closed })).written.join(), said)
 })
 
 test('back pay answered with 404 goes again under the next field name', async () => {
