@@ -88,7 +88,7 @@ function assertOfferIsForThisPc(db: Connection, offer: InitialSyncOffer) {
     throw new Error('不能在创建首次同步包的本机导入该数据包')
   if (peer && peer.nodeId !== offer.authorityNodeId)
     throw new Error(
-      '本实例已与其他客户端建立同步关系，不能导入该首次同步包。要改与这台电脑同步，请先在本机“重建首次同步”',
+      '本实例已与其他客户端建立同步关系，不能导入该首次同步包。要改为与制作它的电脑同步，请先在本机“重建首次同步”',
     )
   if (readLeftPairings(db).includes(offer.syncPairId))
     throw new Error(
