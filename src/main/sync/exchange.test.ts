@@ -288,6 +288,18 @@ test('of two batches with one number the reverted one makes room', async () => {
   assert.deepEqual(await askReimbursement(q, 'reimbursement:listPushDoubts', successor), [])
 })
 
+test('a reverted batch that was pushed stays known, though the other PC has its number', async () => {
+  const { batchNo } = await reimburseInvoices(p, '2025-03-11', [{ summary: 'P' }])
+  const reverted = await reimburseInvoices(q, '2025-03-11', [{ summary: 'Q' }])
+  await askReimbursement(q, 'reimbursement:markBatchImportPushResult', { batchNo, success: true })
+  await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
+  await sync(p)
+  for (const pc of [q, p]) assert.deepEqual((await sync(pc)).warnings, [])
+  const successor = await reimburse(q, reverted.detailRows[0].id, '2025-03-11')
+  const [doubt] = await askReimbursement(q, 'reimbursement:listPushDoubts', successor)
+  assert.match(doubt, new RegExp(`已撤销的批次 ${batchNo} 中`))
+})
+
 test('a package that lay in a drawer for weeks is read before it is swept away', async () => {
   await addAccount(p, '9')
   await sync(p)

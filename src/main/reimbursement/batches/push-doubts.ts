@@ -52,7 +52,9 @@ function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   return earlier.flatMap(([batchNo, payees]) => {
     const batch = readReimbursementBatchState(db, batchNo)
     const day = textOf(batch?.reimbursement_date)
-    if (!batch || !(mayHaveArrived(batch) || isUntraced(day))) return []
+    // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
+    const isNumberTaken = listBatchDetailRows(db, batchNo).length > 0
+    if (!batch || !(isNumberTaken || mayHaveArrived(batch) || isUntraced(day))) return []
     return `${payees}的报账曾在已撤销的批次 ${batchNo} 中，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
   })
 }
