@@ -65,7 +65,7 @@ export function monthClosedMessage({
 /** Or a workbook of this month would pass for the next one's. */
 export function leftFilesNotice(fileNames: readonly string[]): string {
   const names = fileNames.map((name) => `“${name}”`).join('、')
-  return `月结后，${names}仍留在原处，没有归档：生成本月报表时用的不是它们，或者用过之后又有改动。如果是本月的文件，请自行移走，以免下个月误用。`
+  return `月结后，${names}仍留在原处，没有归档：生成本月报表时没有用到，或者用过之后又有改动。如果是本月的文件，请自行移走，以免下个月误用。`
 }
 
 function recordLabel(id: number, createdAt: string) {
