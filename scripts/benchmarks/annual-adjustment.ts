@@ -104,7 +104,7 @@ async function tableMs(size: number) {
   await press('社保个税')
   await page.getByText('本月工资表', { exact: true }).waitFor({ state: 'hidden' })
   const times: number[] = []
-  for (let round = 0; round < 3; round++) {
+  for (let round = 0; round <= 5; round++) {
     await press('下一步：预览')
     await page.evaluate(() => performance.clearResourceTimings())
     await press('生成核对表及申报文件')
@@ -117,5 +117,6 @@ async function tableMs(size: number) {
     times.push(Number(await shown.jsonValue()))
     await press('重新开始')
   }
-  return median(times)
+  // The first round only warms up.
+  return median(times.slice(1))
 }

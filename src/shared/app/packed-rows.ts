@@ -7,7 +7,10 @@ export interface PackedRows {
   /** Gives the keys of all rows. */
   first: Row
   values: Cell[]
-  /** Row after row, the place of each cell's value in `values`. */
+  /**
+   * Row after row, how far the place of each cell's value in `values` is from that of the cell above:
+   * a small number, as rows resemble each other.
+   */
   cells: number[]
 }
 
@@ -19,19 +22,21 @@ export function packRows(rows: readonly unknown[]): PackedRows | undefined {
   if (rows.length < FEWEST_ROWS || !isPlainObject(first)) return undefined
   const keys = Object.keys(first)
   const places = new Map<Cell, number>()
+  const above = keys.map(() => 0)
   const cells: number[] = []
   for (const row of rows) {
     if (!isPlainObject(row)) return undefined
     let column = 0
     for (const key in row) {
       const value = row[key]
-      if (key !== keys[column++] || !isCell(value)) return undefined
+      if (key !== keys[column] || !isCell(value)) return undefined
       let place = places.get(value)
       if (place === undefined) {
         place = places.size
         places.set(value, place)
       }
-      cells.push(place)
+      cells.push(place - above[column])
+      above[column++] = place
     }
     if (column < keys.length) return undefined
   }
@@ -40,11 +45,15 @@ export function packRows(rows: readonly unknown[]): PackedRows | undefined {
 
 export function unpackRows({ first, values, cells }: PackedRows): Row[] {
   const keys = Object.keys(first)
+  const places = keys.map(() => 0)
   const rows: Row[] = []
   for (let next = 0; next < cells.length; ) {
     // A copy has its keys already, and is filled much faster than an empty object.
     const row = { ...first }
-    for (const key of keys) row[key] = values[cells[next++]]
+    for (let column = 0; column < keys.length; column++) {
+      places[column] += cells[next++]
+      row[keys[column]] = values[places[column]]
+    }
     rows.push(row)
   }
   return rows
