@@ -69,11 +69,15 @@ async function dialogMs(size: number) {
   const { page } = app
   const { rows, ...rest } = withRegister(size)
   await app.storeSchool({ ...rest, rows: { ...rows, 人事信息: [], 在职工资: [] } })
+  // A locator looks ever more seldom, and once in half a second at last.
+  const untilShown = (text: string) =>
+    page.waitForFunction((text) => document.body.textContent.includes(text), text)
   const times: number[] = []
   for (let round = 0; round < 5; round++) {
     await page.reload()
+    await untilShown('全不选')
     await page.getByRole('button', { name: '全不选' }).dispatchEvent('click')
-    await page.getByRole('button', { name: '更新已选 0 项' }).waitFor()
+    await untilShown('更新已选 0 项')
     times.push(
       await page.evaluate(() => {
         const loads = performance.getEntriesByType('resource') as PerformanceResourceTiming[]
