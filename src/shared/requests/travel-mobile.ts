@@ -175,6 +175,7 @@ export const travelMobileGroups = {
     importCapture: request<
       (choice: CaptureImportChoice) => DataEnvelope<CaptureImportResult & PendingCaptures>
     >('reimbursement:mobileSync:importCapture', {
+      isOutsideOperations: true,
       module: 'reimbursement',
       permission: 'reimbursement.edit',
       audit: true,

@@ -13,7 +13,13 @@ import {
   taxBasisFromReportSnapshot,
 } from '../../../shared/payroll/split/insurance-basis.ts'
 import { sumOfPeople } from '../../../shared/payroll/tables/salary-people.ts'
-import { type Period, periodOfKey, samePeriod } from '../../../shared/periods.ts'
+import {
+  type Period,
+  payrollPeriodKey,
+  periodOfKey,
+  previousPayrollPeriod,
+  samePeriod,
+} from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings, readUnitSettings } from '../../app/settings/index.ts'
@@ -24,6 +30,7 @@ import {
   loadArchivedRecords,
   loadSalaryTablePeople,
 } from '../tables/index.ts'
+import { loadSchoolHireLedger } from './school-hire-ledger.ts'
 import { readCurrentTaxCopy, type TaxCopyTrouble } from './tax-copy.ts'
 
 const NO_SINGLE_COPY = '缺少唯一的本期个税源文件副本，请核实后重新预处理'
@@ -63,6 +70,9 @@ async function loadCurrentTaxBasisFromSource(
     if (typeof tax === 'string') return missingTax(TAX_COPY_NOTES[tax])
     const resolve = buildActiveIdCardResolver()
     const idCards = new Set(people.map(({ idCard }) => idCard))
+    const ledger = loadSchoolHireLedger(payrollPeriodKey(previousPayrollPeriod(period)))
+    const taxedByLedger = ledger?.isClosed ? ledger.rows.map((row) => resolve(row.idCard)) : []
+    for (const idCard of taxedByLedger) idCards.delete(idCard)
     const ownRows = tax.rows.filter(({ idCard }) => idCards.has(resolve(idCard)))
     return {
       personalTax: sumMoney(ownRows.map(({ taxAmount }) => taxAmount)),

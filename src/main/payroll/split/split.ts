@@ -19,13 +19,9 @@ import { monthBefore, periodOfKey } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
-import {
-  findTemporaryPayrollPeriod,
-  loadTemporaryPayrollRecords,
-  readTemporaryPayrollUnitContext,
-} from '../../temp-payroll/ledger/index.ts'
 import { loadInsuranceBasisForMonth } from './basis.ts'
 import { readSocialDeclarationWorkbook } from './declaration-file.ts'
+import { loadSchoolHireLedger } from './school-hire-ledger.ts'
 import { readCurrentTaxCopy } from './tax-copy.ts'
 
 const TAX_COPY_REFUSALS = {
@@ -106,17 +102,5 @@ async function splitDeclaration(
       `${messageOf(cause)}\n${periodKey}校聘保险台账未保存，不能使用${monthBefore(periodKey)}工资中的保险金额替代本期依据。`,
       { cause },
     )
-  }
-}
-
-/** Nothing when the unit has no school-hired staff; no rows when the month's ledger is not saved. */
-function loadSchoolHireLedger(periodKey: string) {
-  const db = getDatabaseSync()
-  const { enabled, unitKey } = readTemporaryPayrollUnitContext(db)
-  if (!enabled) return undefined
-  const version = findTemporaryPayrollPeriod(db, unitKey, periodKey)
-  return {
-    rows: version ? loadTemporaryPayrollRecords(db, version.id) : [],
-    isClosed: version?.status === 'archived',
   }
 }

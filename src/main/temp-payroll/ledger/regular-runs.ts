@@ -1,9 +1,11 @@
 /** The regular run pays the school-hired staff's insurance of its month, and their tax of the last. */
 
+import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { type Period, previousPayrollPeriod } from '../../../shared/periods.ts'
 import { TEMPORARY_INSURANCE_KINDS } from '../../../shared/temp-payroll/insurance-kinds.ts'
 import { TEMPORARY_AMOUNT_COLUMNS } from '../../../shared/temp-payroll/row.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { listIdCards } from '../../worksheets/identity/index.ts'
 import { outdateRunsByIds } from '../../worksheets/salary/index.ts'
 import { readTemporaryPayrollUnitContext } from './versions.ts'
 
@@ -67,15 +69,17 @@ export function findChangedSchoolHiredLines(db: Connection, before: SchoolHiredL
 
 /** Whether last month's ledger taxes somebody who has joined the regular staff since. */
 function isTaxOfRegularStaff(db: Connection, runId: number) {
+  const { unitKey } = readTemporaryPayrollUnitContext(db)
   const sql = `
-    SELECT 1
+    SELECT record.id_card AS idCard
     FROM monthly_payroll_runs AS run
       JOIN temporary_payroll_periods AS version
         ON 12 * (run.year - version.year) + run.month - version.month = 1 AND is_current = 1
       JOIN temporary_payroll_records AS record ON record.period_id = version.id
-    WHERE run.id = ? AND record.${otherDeductions.personalTax} <> 0
-      AND record.id_card IN (SELECT 证件号码 FROM 在职工资)`
-  return Boolean(db.get(sql, [runId]))
+    WHERE run.id = ? AND unit_key = ? AND record.${otherDeductions.personalTax} <> 0`
+  const taxed = db.all<{ idCard: string }>(sql, [runId, unitKey])
+  const regularStaff = listIdCards(db, '在职工资')
+  return taxed.some(({ idCard }) => regularStaff.has(normalizeIdCardKey(idCard)))
 }
 
 /** Runs inside the transaction that has saved a version since, or opens the runs' month again. */
