@@ -45,6 +45,8 @@ export function packRows(rows: readonly unknown[]): PackedRows | undefined {
 
 export function unpackRows({ first, values, cells }: PackedRows): Row[] {
   const keys = Object.keys(first)
+  // Rows without keys would never use up the cells.
+  if (!keys.length) throw new Error('收到的内容已损坏，无法读取')
   const places = keys.map(() => 0)
   const rows: Row[] = []
   for (let next = 0; next < cells.length; ) {

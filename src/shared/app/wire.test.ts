@@ -29,8 +29,10 @@ test('a long list of rows travels in less than half of its JSON', () => {
   assert.ok(toWire(rows).length < JSON.stringify(rows).length / 2)
 })
 
-test('a forged mark changes no prototype', () => {
+test('a forged mark changes no prototype, and is not read for ever', () => {
   const forged = { value: {}, marks: [[['__proto__', 'isAdmin'], 'number', '1']] }
   assert.throws(() => fromWire(JSON.stringify(forged)), /已损坏/)
   assert.ok(!('isAdmin' in {}))
+  const endless = { value: null, marks: [[[], 'rows', { first: {}, values: [], cells: [0] }]] }
+  assert.throws(() => fromWire(JSON.stringify(endless)), /已损坏/)
 })

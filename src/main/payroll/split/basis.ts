@@ -14,10 +14,10 @@ import {
 } from '../../../shared/payroll/split/insurance-basis.ts'
 import { sumOfPeople } from '../../../shared/payroll/tables/salary-people.ts'
 import {
+  monthBefore,
   type Period,
   payrollPeriodKey,
   periodOfKey,
-  previousPayrollPeriod,
   samePeriod,
 } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
@@ -70,7 +70,7 @@ async function loadCurrentTaxBasisFromSource(
     if (typeof tax === 'string') return missingTax(TAX_COPY_NOTES[tax])
     const resolve = buildActiveIdCardResolver()
     const idCards = new Set(people.map(({ idCard }) => idCard))
-    const ledger = loadSchoolHireLedger(payrollPeriodKey(previousPayrollPeriod(period)))
+    const ledger = loadSchoolHireLedger(monthBefore(payrollPeriodKey(period)))
     const taxedByLedger = ledger?.isClosed ? ledger.rows.map((row) => resolve(row.idCard)) : []
     for (const idCard of taxedByLedger) idCards.delete(idCard)
     const ownRows = tax.rows.filter(({ idCard }) => idCards.has(resolve(idCard)))

@@ -128,6 +128,12 @@ test("the current month's tax rests on our own copy of its file, as long as that
   assert.equal(await taxBasisOf('2025-03'), 15)
   assert.equal((await reloadCurrentTaxSource('2025-03'))?.personnelScope?.period, '2025-02')
 
+  // A new colleague's tax was withheld while he was school-hired.
+  writeJsonSetting(business.db, 'unit', { ...school.unit, hasTemporaryStaff: true })
+  storeLedger(2, { id_card: school.people[0].idCard, personal_tax: 15 })
+  business.db.run(`UPDATE temporary_payroll_periods SET status = 'archived'`)
+  assert.equal(await taxBasisOf('2025-03'), 0)
+
   const [{ archivePath }] = listMonthlyPayrollSourceVersions(business.db, school.period)
   writeFileSync(String(archivePath), 'other')
   assert.equal(await taxBasisOf('2025-03'), '本期个税源文件副本已变化，请核实后重新预处理')
