@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { preparePages } from '../../scripts/pages.ts'
+import { OTHER_WORK_RUNS } from '../../src/shared/app/busy.ts'
 import { messageOf } from '../../src/shared/text.ts'
 import { type BrowserMainWindow, openMainWindow } from '../../src/shell/main-window.ts'
 import { driveCore, type TestCore, type TestCoreOptions } from './core.ts'
@@ -77,7 +78,7 @@ async function whenPageIsDone<Answer>(ask: () => Promise<Answer>): Promise<Answe
     try {
       return await ask()
     } catch (error) {
-      if (!messageOf(error).startsWith('其他业务操作尚未结束') || Date.now() > deadline) throw error
+      if (messageOf(error) !== OTHER_WORK_RUNS || Date.now() > deadline) throw error
       await wait(50)
     }
   }

@@ -1,3 +1,4 @@
+import { SYNC_LABEL } from '../../shared/app/busy.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
 import { runExclusiveOperation } from '../app/requests/index.ts'
 import { pauseMobileSyncServerForDatabaseWork } from '../travel-mobile/phone/index.ts'
@@ -6,7 +7,7 @@ import { pauseMobileSyncServerForDatabaseWork } from '../travel-mobile/phone/ind
 const ENDINGS = {
   创建首次同步: '首次导出结束',
   导入首次同步: '同步已结束',
-  同步数据: '同步已结束',
+  [SYNC_LABEL]: '同步已结束',
   备份并重建同步: '重建结束',
 }
 

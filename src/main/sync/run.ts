@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs'
 import { readFile, unlink } from 'node:fs/promises'
 import path from 'node:path'
+import { SYNC_LABEL } from '../../shared/app/busy.ts'
 import { chunksOf, type SyncPayload } from '../../shared/sync/packages.ts'
 import {
   describeSyncRun,
@@ -53,7 +54,7 @@ export async function startSyncRun(trigger: Trigger): Promise<UnifiedSyncRunResu
     throw new Error(
       '本机恢复过旧备份，必须先在两台电脑上重建首次同步，并人工选择数据完整的一端作为基准端',
     )
-  inFlight ??= runSyncOperation('同步数据', () => performSyncRun(trigger)).finally(() => {
+  inFlight ??= runSyncOperation(SYNC_LABEL, () => performSyncRun(trigger)).finally(() => {
     inFlight = undefined
   })
   return inFlight

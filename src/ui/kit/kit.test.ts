@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
+import { refusalDuring, SYNC_LABEL } from '../../shared/app/busy.ts'
 import { errorMessage } from '../../shared/app/error-message.ts'
 import { latestOnly, useLatestRead } from './latest.ts'
 import { localTime } from './local-time.ts'
@@ -88,7 +89,7 @@ test('an exclusive call waits for running requests, background reads wait for it
 })
 
 test('a background read waits for the automatic sync, and for no other refusal', async () => {
-  const refusals = ['正在同步数据，请等待完成后重试', '', '当前用户缺少权限：payroll.edit', '']
+  const refusals = [refusalDuring(SYNC_LABEL), '', '当前用户缺少权限：payroll.edit', '']
   async function read() {
     const refusal = refusals.shift()
     if (refusal) throw new Error(refusal)

@@ -4,6 +4,7 @@
  * back what nobody waits for.
  */
 
+import { refusalDuring, SYNC_LABEL } from '../../shared/app/busy.ts'
 import { fromWire, toWire } from '../../shared/app/wire.ts'
 import { messageOf } from '../../shared/text.ts'
 
@@ -13,8 +14,6 @@ type Method<Values extends unknown[], Answer> = (...values: Values) => Promise<A
 const LONGEST_WAIT_MS = 15_000
 const LOOK_AGAIN_MS = 20
 const ASK_AGAIN_MS = 500
-/** The automatic sync is the one exclusive operation that no page has started. */
-const REFUSED_FOR_SYNC = '正在同步数据，请等待完成后重试'
 
 let unansweredRequests = 0
 let exclusiveCalls = 0
@@ -57,7 +56,7 @@ export async function callInBackground<Values extends unknown[], Answer>(
     try {
       return await method(...values)
     } catch (error) {
-      if (messageOf(error) !== REFUSED_FOR_SYNC || Date.now() > deadline) throw error
+      if (messageOf(error) !== refusalDuring(SYNC_LABEL) || Date.now() > deadline) throw error
       await pause(ASK_AGAIN_MS)
     }
   }

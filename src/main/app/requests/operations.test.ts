@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { OTHER_WORK_RUNS, refusalDuring } from '../../../shared/app/busy.ts'
 import {
   isAnsweringRequests,
   OperationBusyError,
@@ -9,7 +10,7 @@ import {
 } from './operations.ts'
 
 const busyWith = (label: string) => (error: Error) =>
-  error instanceof OperationBusyError && error.message === `正在${label}，请等待完成后重试`
+  error instanceof OperationBusyError && error.message === refusalDuring(label)
 
 test('an exclusive operation keeps others out and lets its own flow through', async () => {
   const closing = Promise.withResolvers<void>()
@@ -36,7 +37,7 @@ test('an exclusive operation does not start while other work runs', async () => 
   const other = runInOperationScope(() => exporting.promise)
   const close = () => runExclusiveOperation('工资月结', () => 'closed')
 
-  await assert.rejects(close(), { message: '其他业务操作尚未结束，请等待完成后重试' })
+  await assert.rejects(close(), { message: OTHER_WORK_RUNS })
   assert.ok(isAnsweringRequests())
   exporting.resolve()
   await other

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { OTHER_WORK_RUNS, refusalDuring } from '../../../shared/app/busy.ts'
 
 /** Other work is under way; the caller may simply try again later. */
 export class OperationBusyError extends Error {
@@ -22,7 +23,7 @@ export async function runInOperationScope<Result>(
 ): Promise<Result> {
   const current = flow.getStore()
   if (exclusive && exclusive.owner !== current)
-    throw new OperationBusyError(`正在${exclusive.label}，请等待完成后重试`)
+    throw new OperationBusyError(refusalDuring(exclusive.label))
   if (current?.isActive) return work()
 
   const scope: OperationScope = { isActive: true }
@@ -61,8 +62,7 @@ export function runExclusiveOperation<Result>(
 ): Promise<Result> {
   return runInOperationScope(async () => {
     while (briefOperations.size) await Promise.allSettled(briefOperations)
-    if (activeScopes.size !== 1)
-      throw new OperationBusyError('其他业务操作尚未结束，请等待完成后重试')
+    if (activeScopes.size !== 1) throw new OperationBusyError(OTHER_WORK_RUNS)
     if (exclusive) return work()
 
     const [owner] = activeScopes

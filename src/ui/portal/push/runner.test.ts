@@ -13,6 +13,7 @@ import { openView } from '../../../../tests/support/portal/driving.ts'
 import { type Mishap, startTestPortal } from '../../../../tests/support/portal/index.ts'
 import { SCHOOL_UNIT } from '../../../../tests/support/school.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
+import { OTHER_WORK_RUNS, refusalDuring } from '../../../shared/app/busy.ts'
 import { VOUCHER_IMPORT_COLUMNS } from '../../../shared/payroll/outputs/voucher-line.ts'
 import { insuranceRecordsOf } from '../../../shared/portal/push-files.ts'
 import type {
@@ -279,7 +280,7 @@ test('a step waits for a busy core, and is not sent unless "queued" is stored', 
   ])
   assert.equal(heldPayments(), 0)
   const { written } = await push([insurance], {
-    refusals: ['正在同步数据，请等待完成后重试', '其他业务操作尚未结束，请等待完成后重试'],
+    refusals: [refusalDuring('同步数据'), OTHER_WORK_RUNS],
   })
   assert.deepEqual([written, heldPayments()], [['insurance queued', 'insurance success'], 1])
 })

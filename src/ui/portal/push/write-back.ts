@@ -1,5 +1,6 @@
 /** Brings each result of a push to where it is kept. */
 
+import { isBusyRefusal } from '../../../shared/app/busy.ts'
 import type { PortalPushStatus } from '../../../shared/payroll/runs/push.ts'
 import {
   type PortalPushItem,
@@ -12,16 +13,13 @@ import type { BatchPushResultReport } from '../../../shared/reimbursement/batche
 import { messageOf } from '../../../shared/text.ts'
 import type { PushSurroundings } from './surroundings.ts'
 
-/** The core's refusals while an exclusive operation runs (the automatic sync, say) or can't start. */
-const BUSY = /(正在.+|其他业务操作尚未结束)，请等待完成后重试/
-
 /** Repeats a request for as long as the core is busy: back pay that went in must reach its ledger. */
 export async function askPatiently<Answer>({ wait }: PushSurroundings, ask: () => Promise<Answer>) {
   for (;;)
     try {
       return await ask()
     } catch (error) {
-      if (!BUSY.test(messageOf(error))) throw error
+      if (!isBusyRefusal(messageOf(error))) throw error
       await wait(1000)
     }
 }
