@@ -44,6 +44,7 @@ const texts: [text: string, field: keyof InvoiceParsedFields, value: unknown][] 
   [`${digital}学校\n陆万元\n¥1,000.00¥30.00\n壹仟零叁拾圆整 ¥1,030.00`, 'totalAmount', '1030.00'],
   [`${digital}¥100.00\n壹佰零叁圆整\n青A1234\n¥103.00\n¥3.00`, 'totalAmount', '103.00'],
   [`${digital}¥100.00\n壹佰零叁圆整\n青A1234\n¥103.00\n¥3.00`, 'taxAmount', '3.00'],
+  [`${digital}¥100.00\n¥113.00\n壹佰壹拾叁圆正\n¥13.00`, 'totalAmount', '113.00'],
   [`大写 壹佰壹拾叁圆整\n${digital}壹佰壹拾叁圆整 ¥3.00`, 'totalAmount', undefined],
   [`${digital}-¥100.00 -¥13.00\n（负数）壹佰壹拾叁圆整 -¥113.00`, 'totalAmount', '-113.00'],
 ]

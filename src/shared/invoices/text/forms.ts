@@ -9,7 +9,7 @@ export const INVOICE_AMOUNT_PATTERN = new RegExp(
 )
 export const INVOICE_DATE_PATTERN =
   /(?<!\d)((?:19|20)\d\d)\s*(?:[-年/.]\s*)?(\d{1,2})\s*(?:[-月/.]\s*)?(\d{1,2})(?!\d)/
-export const CAPITAL_AMOUNT_PATTERN = /[零壹贰叁肆伍陆柒捌玖拾佰仟万亿圆元角分整]+/
+export const CAPITAL_AMOUNT_PATTERN = /[零壹贰叁肆伍陆柒捌玖拾佰仟万亿圆元角分整]+正?/
 
 const PARTY_LABEL_WORDS = new Set(
   `名称 纳税人识别号 统一社会信用代码 地址、电话 地址电话 开户行及账号 开户银行及账号
