@@ -44,10 +44,6 @@ export function periodOfDate(date: Date): Period {
   return { year: date.getFullYear(), month: date.getMonth() + 1 }
 }
 
-export function isSinceStartOf({ year, month }: Period, isoTime: string): boolean {
-  return new Date(isoTime) >= new Date(year, month - 1, 1)
-}
-
 export function nextPeriodAfterDate(date: Date): Period {
   return nextPeriod(periodOfDate(date))
 }

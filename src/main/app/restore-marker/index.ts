@@ -1,4 +1,5 @@
 export {
+  arePushesKnown,
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
   isSyncRebuildRequiredByRestore,

@@ -5,6 +5,7 @@ import { after, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { appInstance } from '../instance/index.ts'
 import {
+  arePushesKnown,
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
   isSyncRebuildRequiredByRestore,
@@ -72,6 +73,14 @@ test('a restore under the right clock counts again once a clock that fell back i
   assert.equal(readRestoredAt(fallenBack), restored.toISOString())
 })
 
+test('a restore leaves open what was pushed in its month and earlier ones', () => {
+  const [march, april] = [3, 4].map((month) => ({ year: 2025, month }))
+  markBusinessDataRestored(new Date(2025, 2, 31, 23, 59))
+  assert.deepEqual([march, april].map(arePushesKnown), [false, true])
+  markBusinessDataRestored(new Date(2025, 3, 1))
+  assert.deepEqual([march, april].map(arePushesKnown), [false, false])
+})
+
 const damaged: [content: unknown, reason: string][] = [
   [[], '格式无效'],
   [{}, '缺少恢复日期和维护状态'],
@@ -84,6 +93,7 @@ for (const [content, reason] of damaged)
     write(JSON.stringify(content))
     const message = `恢复安全标记无法确认，已停止操作：${reason}`
     assert.throws(readRestoredAtForPushGuard, { message })
+    assert.equal(arePushesKnown({ year: 2035, month: 1 }), false)
     assert.equal(isSyncRebuildRequiredByRestore(), true)
     const maintenance = readRestoreMaintenanceRequirement()
     assert.equal(maintenance?.safetyBackupPath, '请从备份目录人工选择最近的“恢复前全量备份”')

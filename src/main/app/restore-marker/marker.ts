@@ -116,6 +116,19 @@ export function readRestoredAt(at = now()): string | undefined {
   return settledAt && restoredAt && new Date(restoredAt) > at ? settledAt : restoredAt
 }
 
+/**
+ * Whether all that was pushed in the month is known here: a restore in it or after it forgets some.
+ * While the marker is in doubt, the worst is assumed.
+ */
+export function arePushesKnown({ year, month }: Period): boolean {
+  try {
+    const restoredAt = readRestoredAtForPushGuard()
+    return !restoredAt || new Date(restoredAt) < new Date(year, month - 1, 1)
+  } catch {
+    return false
+  }
+}
+
 /** For whoever pushes money. */
 export function readRestoredAtForPushGuard(): string | undefined {
   if (readRestoreSafetyMarker()?.maintenance)

@@ -6,9 +6,9 @@ import {
   listBackpayDifferences,
 } from '../../../shared/payroll/runs/backpay-differences.ts'
 import type { UploadedBackpayRow } from '../../../shared/payroll/runs/uploads.ts'
-import { isSinceStartOf, type Period } from '../../../shared/periods.ts'
+import type { Period } from '../../../shared/periods.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
-import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
+import { arePushesKnown } from '../../app/restore-marker/index.ts'
 import { hasPushedRunsWithoutFileResults, listMonthUploads } from '../runs/index.ts'
 import { requireRun } from './regenerate.ts'
 import { explainRepeatedBackpay, listUnclosedBackpay } from './unclosed-backpay.ts'
@@ -41,18 +41,8 @@ export function findBackpayDifferences(
   isClosed = false,
 ): string[] {
   return listBackpayDifferences(sheets, uploads, {
-    knowsAllUploads: knowsAllUploads(period),
+    knowsAllUploads:
+      arePushesKnown(period) && !hasPushedRunsWithoutFileResults(period.year, period.month),
     isClosed,
   })
-}
-
-function knowsAllUploads(period: Period) {
-  if (hasPushedRunsWithoutFileResults(period.year, period.month)) return false
-  try {
-    const restoredAt = readRestoredAtForPushGuard()
-    return !restoredAt || !isSinceStartOf(period, restoredAt)
-  } catch {
-    // Only a push has to stop at a restore that is in doubt.
-    return false
-  }
 }

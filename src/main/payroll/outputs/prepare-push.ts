@@ -10,7 +10,7 @@ import {
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
-import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
+import { arePushesKnown, readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
 import { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from '../runs/index.ts'
 import {
   readBackpayPushRows,
@@ -78,9 +78,8 @@ async function readRows(
 
 function readBackpayPushHistory({ year, month }: Period): BackpayPushHistory {
   return {
-    period: { year, month },
     periodResults: listPeriodPushFileResults(year, month),
-    lastRestoreAt: readRestoredAtForPushGuard(),
+    forgottenAt: arePushesKnown({ year, month }) ? undefined : readRestoredAtForPushGuard(),
     legacyPushedWithoutRecords: hasPushedRunsWithoutFileResults(year, month),
   }
 }

@@ -9,10 +9,10 @@ import {
   type SalaryReviewStatus,
 } from '../../../shared/payroll/runs/push.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
-import { isSinceStartOf, type Period } from '../../../shared/periods.ts'
+import type { Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
-import { readRestoredAt, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
+import { arePushesKnown, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
 const RUN_NOT_FOUND = '未找到工资报账记录'
@@ -62,8 +62,7 @@ export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionRes
  * are in its snapshot; after a restore nothing tells, and back pay is held back by its own rule.
  */
 function listUntracedTargets(period: Period): PushTarget[] {
-  const restoredAt = readRestoredAt()
-  const wasRestored = restoredAt && isSinceStartOf(period, restoredAt)
+  const wasRestored = !arePushesKnown(period)
   const deletedRuns = getDatabaseSync().all(
     `
     SELECT before_values ->> 'insurance_push_status' AS insurance,

@@ -1,10 +1,10 @@
 import { sumMoney } from '../../../shared/money.ts'
-import { isSinceStartOf, periodOfKey } from '../../../shared/periods.ts'
+import { periodOfKey } from '../../../shared/periods.ts'
 import type { ArchivedInvoiceFilter, BatchSummary } from '../../../shared/reimbursement/batches.ts'
 import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
 import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { readRestoredAt } from '../../app/restore-marker/index.ts'
+import { arePushesKnown } from '../../app/restore-marker/index.ts'
 import { listBatchDetailRows } from '../ledger/installments.ts'
 import { containing, type Filter, selectRows } from '../repositories/table.ts'
 import { mayHaveArrived, type PushRecord } from './batch-row.ts'
@@ -12,7 +12,6 @@ import { mayHaveArrived, type PushRecord } from './batch-row.ts'
 /** The latest first; a reverted batch has no lines, and so is not among them. */
 export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] {
   const states = readPushStates(db)
-  const isPushUntraced = readUntracedPushTest()
   const lines = listBatchDetailRows(db).filter(
     ({ batchNo, date }) => batchNo && date.startsWith(yearMonth ?? ''),
   )
@@ -28,10 +27,9 @@ export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] 
     }))
 }
 
-/** Tells of a batch's day whether a backup was restored in or after its month. */
-export function readUntracedPushTest(): (date: string) => boolean {
-  const restoredAt = readRestoredAt()
-  return (date) => restoredAt !== undefined && isSinceStartOf(periodOfKey(date), restoredAt)
+/** Whether a batch of this day may have been pushed without any trace here. */
+export function isPushUntraced(date: string): boolean {
+  return !arePushesKnown(periodOfKey(date))
 }
 
 /** Only fully reimbursed invoices, each under the batch of its last installment. */

@@ -8,7 +8,7 @@ import type { Connection } from '../../app/database/index.ts'
 import { listBatchDetailRows, listRevertedBatchesOf } from '../ledger/installments.ts'
 import { listAccountsOf } from '../payee-accounts.ts'
 import { mayHaveArrived, readReimbursementBatchState } from './batch-row.ts'
-import { readUntracedPushTest } from './lists.ts'
+import { isPushUntraced } from './lists.ts'
 
 /** What the rooms above know of a line; they hand it in. */
 interface LineChecks {
@@ -41,20 +41,20 @@ function repeatOf(db: Connection, batchNo: string, [first]: LedgerLine[]): strin
   const advice = '请先到一体化核对，确认没有再推送，避免重复支付。'
   const batch = readReimbursementBatchState(db, batchNo)
   if (batch && mayHaveArrived(batch)) return [`本批次已经推送过或结果未确认，${advice}`]
-  const isUntraced = first && readUntracedPushTest()(first.date)
-  return isUntraced ? [`恢复过备份，无法确定本批次是否推送过，${advice}`] : []
+  return first && isPushUntraced(first.date)
+    ? [`恢复过备份，无法确定本批次是否推送过，${advice}`]
+    : []
 }
 
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */
 function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
-  const isUntraced = readUntracedPushTest()
   const earlier = payeesByBatch(lines, (line) => listRevertedBatchesOf(db, line))
   return earlier.flatMap(([batchNo, payees]) => {
     const batch = readReimbursementBatchState(db, batchNo)
     const day = textOf(batch?.reimbursement_date)
     // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
     const isNumberTaken = listBatchDetailRows(db, batchNo).length > 0
-    if (!batch || !(isNumberTaken || mayHaveArrived(batch) || isUntraced(day))) return []
+    if (!batch || !(isNumberTaken || mayHaveArrived(batch) || isPushUntraced(day))) return []
     return `${payees}的报账曾在已撤销的批次 ${batchNo} 中，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
   })
 }

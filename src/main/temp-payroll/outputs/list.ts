@@ -1,13 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isRecord } from '../../../shared/json.ts'
 import { isPositiveInteger } from '../../../shared/numbers.ts'
-import {
-  isMonthKey,
-  isSinceStartOf,
-  monthAfter,
-  type Period,
-  payrollPeriodKey,
-} from '../../../shared/periods.ts'
+import { isMonthKey, monthAfter, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import {
   isTemporaryDocument,
   type TemporaryOutputFormat,
@@ -20,7 +14,7 @@ import {
 } from '../../../shared/temp-payroll/snapshot.ts'
 import { type Connection, type SqlValue, transact } from '../../app/database/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
-import { readRestoredAt } from '../../app/restore-marker/index.ts'
+import { arePushesKnown } from '../../app/restore-marker/index.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
 import { parseStoredJsonObject, readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import type { TemporaryPayrollVoucherState } from './record.ts'
@@ -44,11 +38,10 @@ export type StoredOutput = NonNullable<ReturnType<typeof findTemporaryPayrollOut
 export function listTemporaryPayrollOutputs(db: Connection): TemporaryPayrollOutputListItem[] {
   if (!readTemporaryPayrollUnitContext(db).enabled) return []
   const paths = readLocalPaths(db)
-  const restoredAt = readRestoredAt()
   // Sorted here: the database would copy every snapshot to sort them.
   return selectOutputs(db, 'TRUE')
     .sort((a, b) => b.generatedAt.localeCompare(a.generatedAt) || b.id - a.id)
-    .map((row) => listItemOf(row, paths, restoredAt))
+    .map((row) => listItemOf(row, paths))
 }
 
 /** One output of the unit; `filePath` is the recorded one, whether or not the file is still there. */
@@ -134,7 +127,6 @@ function readLocalPaths(db: Connection) {
 function listItemOf(
   row: OutputRow,
   paths: ReadonlyMap<string, string>,
-  restoredAt?: string,
 ): TemporaryPayrollOutputListItem {
   const { id, version, generatedAt, fileName } = row
   const period = payrollPeriodKey(row)
@@ -164,7 +156,7 @@ function listItemOf(
     salaryFilePath: existing('salary-output'),
     hasAccountingVoucher: accounting === true,
     ...(accounting === true && { pushStatus, ...figuresOf(stored, period, version) }),
-    ...(restoredAt && isSinceStartOf(row, restoredAt) && { isPushUntraced: true }),
+    ...(!arePushesKnown(row) && { isPushUntraced: true }),
   }
 }
 

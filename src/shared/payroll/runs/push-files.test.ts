@@ -35,19 +35,14 @@ const blocks: [what: string, history: Partial<BackpayPushHistory>, reason: RegEx
   ],
   [
     'a restore in the month',
-    { lastRestoreAt: new Date(2025, 2, 1).toISOString() },
+    { forgottenAt: new Date(2025, 2, 1).toISOString() },
     /^本机在 2025-03-01 恢复过/,
   ],
-  ['a restore before it', { lastRestoreAt: new Date(2025, 1, 28, 23, 59).toISOString() }, /^$/],
   ['a push without records', { legacyPushedWithoutRecords: true }, /升级前已经推送过/],
 ]
 for (const [what, history, reason] of blocks)
   test(`back pay after ${what}`, () => {
-    const clean = {
-      period: { year: 2025, month: 3 },
-      periodResults: [],
-      legacyPushedWithoutRecords: false,
-    }
+    const clean = { periodResults: [], legacyPushedWithoutRecords: false }
     assert.match(explainBackpayPushBlock({ ...clean, ...history, rowKeys }) ?? '', reason)
   })
 

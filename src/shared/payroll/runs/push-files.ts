@@ -1,6 +1,6 @@
 import { formatLocalDate } from '../../dates.ts'
 import { distinct } from '../../lists.ts'
-import { formatPeriodZh, isSinceStartOf, type Period } from '../../periods.ts'
+import { formatPeriodZh, type Period } from '../../periods.ts'
 import { toTrimmedText, withoutBlanks } from '../../text.ts'
 import type { ImportWorkbookSheet, ReportRow } from '../outputs/report.ts'
 import {
@@ -40,10 +40,9 @@ export interface PreparedSalaryPush {
 
 /** All that is known of the back pay that went to the portal in a month. */
 export interface BackpayPushHistory {
-  period: Period
   periodResults: readonly PushFileResult[]
-  /** ISO time. */
-  lastRestoreAt?: string
+  /** ISO time of the restore that leaves some of it unknown here. */
+  forgottenAt?: string
   legacyPushedWithoutRecords: boolean
 }
 
@@ -54,12 +53,11 @@ const USUAL_BATCH_COLUMN = 8
 export function explainBackpayPushBlock({
   rowKeys,
   periodResults,
-  period,
-  lastRestoreAt,
+  forgottenAt,
   legacyPushedWithoutRecords,
 }: BackpayPushHistory & { rowKeys: readonly BackpayRowKey[] }): string | undefined {
-  if (lastRestoreAt && isSinceStartOf(period, lastRestoreAt))
-    return `本机在 ${formatLocalDate(new Date(lastRestoreAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
+  if (forgottenAt)
+    return `本机在 ${formatLocalDate(new Date(forgottenAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
   if (legacyPushedWithoutRecords)
     return '本期工资在升级前已经推送过，当时没有逐文件记录，补发是否已上传一体化无法确认。补发是累加导入，为防止重复不自动上传，请到一体化核实后人工处理'
 
