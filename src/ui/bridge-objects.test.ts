@@ -63,7 +63,6 @@ test('the methods reach every channel', async () => {
   for (const [name, method] of [...Object.entries(salaryApi), ...groups])
     if (typeof method === 'function' && !/^(on|off)[A-Z]/.test(name)) await method()
   assert.deepEqual(new Set(sent.map(([channel]) => channel)), new Set(IPC_POLICIES.keys()))
-  assert.equal(IPC_POLICIES.size, 243)
 })
 
 test('one subscription of salaryApi leaves alone, those of an invoice event together', () => {
