@@ -6,6 +6,7 @@ import { callExclusively, showNotice, showToast } from '../../kit/index.ts'
 import { pushPipelineRequest, pushQueue, pushQueueRunning } from '../push-queue.ts'
 import { sleep, waitFor, withTimeout } from '../scripts/common/waiting.ts'
 import diagnosis from '../scripts/diagnosis/main.ts?script'
+import loginCheck from '../scripts/login-check/main.ts?script'
 import payments from '../scripts/payments/main.ts?script'
 import preflight from '../scripts/preflight/main.ts?script'
 import salaryImport from '../scripts/salary-import/main.ts?script'
@@ -31,6 +32,7 @@ export function usePushQueue(hasTabs: Readonly<Ref<boolean>>): PushLog {
     },
     bundles: {
       diagnosis,
+      'login-check': loginCheck,
       payments,
       preflight,
       'salary-import': salaryImport,
@@ -90,5 +92,6 @@ async function reloadAndWait(view: PortalView) {
     withTimeout(view.run('performance.timeOrigin'), 3000, '页面没有回应').catch(() => undefined)
   const oldOrigin = await readOrigin()
   await withTimeout(view.reload(), 60_000, '页面没有重新加载')
-  await waitFor(async () => ![undefined, oldOrigin].includes(await readOrigin()))
+  const isNew = async () => ![undefined, oldOrigin].includes(await readOrigin())
+  if (!(await waitFor(isNew))) throw new Error('页面没有重新加载')
 }

@@ -4,6 +4,7 @@ import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { bundleScript } from '../../../../scripts/portal-scripts.ts'
 import { startTestCore } from '../../../../tests/support/core.ts'
+import { page } from '../../../../tests/support/portal/area.ts'
 import { framework } from '../../../../tests/support/portal/areas/framework.ts'
 import { payments } from '../../../../tests/support/portal/areas/payments.ts'
 import { salaryImport } from '../../../../tests/support/portal/areas/salary-import.ts'
@@ -38,6 +39,7 @@ await view.logIn()
 const bundles = {} as PushBundles
 for (const name of [
   'diagnosis',
+  'login-check',
   'payments',
   'preflight',
   'salary-import',
@@ -377,15 +379,37 @@ test('the review page gets its two buttons once', async () => {
   )
 })
 
-test('a foreign unit or a missing login stops 全部推送 before any status changes', async () => {
+test('without a login nothing is sent or in doubt, and the run says so', async () => {
+  const hired = { ...voucher, schoolHireOutputId: 4, schoolHireAttemptId: 'a' }
+  const claims = { kind: 'direct-pay', label, records, ...batch } as const
+  const login = portal.of(framework)
+  const logins = new Set(login.logins)
+  login.logins.clear()
+  for (const request of [undefined, fullAuto]) {
+    const { said, written } = await push([insurance, claims, hired], { request })
+    assert.match(said, /^一体化没有登录，或者登录已经失效，本次什么都没有发送/)
+    assert.match(written.join(), /^batch failed 一体化没有登录[^,]*,hired failed$/)
+  }
+  login.logins = logins
+  portal.misbehave('userSession/user', { answer: 502 })
+  assert.deepEqual((await push([insurance])).written, ['insurance queued', 'insurance success'])
+})
+
+test('a payment whose page was gone before it set out is not in doubt', async () => {
+  await view.go('/portal/home')
+  portal.misbehave('templateslist.html', {
+    answer: page('登录', '<script>top.location = "/portal/login"</script>'),
+    times: 1,
+  })
+  assert.deepEqual([(await push([insurance])).said, heldPayments()], ['', 1])
+})
+
+test('a foreign unit stops 全部推送 before any status changes', async () => {
   const foreign = {
     ...insurance,
     records: [{ ...records[0], agency_code: '550202', agency_code_name: '' }],
   }
-  const refused = await push([foreign], { request: fullAuto })
-  assert.match(refused.said, /^保险导入文件中的单位与一体化匹配单位不一致，已停止推送\n550202\n/)
-  portal.of(framework).logins.clear()
-  const { said, written } = await push([insurance], { request: fullAuto })
-  assert.match(said, /^无法读取一体化单位列表，请确认已登录一体化系统/)
-  assert.deepEqual([refused.written, written, heldPayments()], [[], [], 0])
+  const { said, written } = await push([foreign], { request: fullAuto })
+  assert.match(said, /^保险导入文件中的单位与一体化匹配单位不一致，已停止推送\n550202\n/)
+  assert.deepEqual([written, heldPayments()], [[], 0])
 })

@@ -6,6 +6,7 @@ import type {
 } from '../../../shared/portal/push-items.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { checkPortalBeforePush, runFullAutoReviewStage } from './pipeline.ts'
+import { isLoggedOut } from './step-script.ts'
 import { runSteps, type StepResult, stopMessageOf } from './steps.ts'
 import type { PushRun, PushSurroundings } from './surroundings.ts'
 import { isSchoolHireVoucher } from './verdict.ts'
@@ -17,6 +18,8 @@ import {
 
 const VIEW_MS = 45_000
 const NO_VIEW = '0101 业务操作 webview 尚未就绪，推送任务已停止，请重新触发'
+const NOT_LOGGED_IN =
+  '一体化没有登录，或者登录已经失效，本次什么都没有发送。请在“一体化系统”里登录，再重新推送'
 const LOOKS_LIKE_LOGIN = /\/login|\/sso|passport|signin/i
 
 /** Never fails: whatever goes wrong is logged and shown. */
@@ -29,7 +32,12 @@ export async function runPortalPushQueue(
   try {
     announce(around, items.length, request)
     const run = await reachPortal(around)
-    if (!run) return await recordUnsentBatches(around, items)
+    if (!run) return await recordUnsentBatches(around, items, NO_VIEW)
+    if (await isLoggedOut(run)) {
+      run.log('err', '停止', NOT_LOGGED_IN)
+      run.alert('error', '没有推送', NOT_LOGGED_IN)
+      return await recordUnsentBatches(around, items, NOT_LOGGED_IN)
+    }
     if (request) await runPipeline(run, items, request, unresolved)
     else {
       const results = await runSteps(run, items, { stopsAtFailure: false, unresolved })
@@ -85,8 +93,12 @@ async function reachPortal(around: PushSurroundings): Promise<PushRun | undefine
 }
 
 /** Else the next push would ask about one that never set out. */
-async function recordUnsentBatches(around: PushSurroundings, items: readonly PortalPushItem[]) {
-  const refusal = { success: false, message: NO_VIEW, result: { ok: false, outcome: 'failed' } }
+async function recordUnsentBatches(
+  around: PushSurroundings,
+  items: readonly PortalPushItem[],
+  message: string,
+) {
+  const refusal = { success: false, message, result: { ok: false, outcome: 'failed' } }
   for (const item of items.filter((it) => it.kind === 'direct-pay'))
     await writeReimbursementBatchPushResult(around, { ...refusal, batchNo: item.batchNo })
 }

@@ -1,5 +1,6 @@
 import { buildScript } from '../script-text.ts'
 import type portalDiag from '../scripts/diagnosis/main.ts'
+import type isLoggedOut from '../scripts/login-check/main.ts'
 import type pushPayments from '../scripts/payments/main.ts'
 import type runIntegrationPushPreflight from '../scripts/preflight/main.ts'
 import type runSalarySystemImport from '../scripts/salary-import/main.ts'
@@ -9,6 +10,7 @@ import type pushVoucher from '../scripts/voucher/main.ts'
 /** The scripts of a push, by the names of their folders. */
 interface Entries {
   diagnosis: typeof portalDiag
+  'login-check': typeof isLoggedOut
   payments: typeof pushPayments
   preflight: typeof runIntegrationPushPreflight
   'salary-import': typeof runSalarySystemImport

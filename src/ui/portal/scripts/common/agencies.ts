@@ -1,5 +1,6 @@
 import { recordsIn } from '../../../../shared/json.ts'
 import { fieldOf, type PortalAnswer, recordOf } from './answers.ts'
+import { loginPaths } from './login.ts'
 import { MENU_IDS } from './menus.ts'
 import { tryRead } from './requests.ts'
 import { SALARY_SESSION_PATH } from './salary-module.ts'
@@ -50,11 +51,7 @@ export async function readLoginAgency(
   willDo: (agency: Agency) => unknown,
   menuid = MENU_IDS.salary,
 ) {
-  for (const path of [
-    `${SALARY_SESSION_PATH}?menuid=${menuid}`,
-    '/framework-engin2/userSession/user',
-    `/new-framework-engin2/userSession/user?time=${Date.now()}`,
-  ]) {
+  for (const path of [`${SALARY_SESSION_PATH}?menuid=${menuid}`, ...loginPaths()]) {
     const agency = agencyOfLogin(await tryRead(path))
     if (willDo(agency)) return agency
   }

@@ -16,13 +16,21 @@ export interface Reply {
   answer?: PortalAnswer
 }
 
+/**
+ * Lies in the storage of a push's view, which outlives its pages, until the first request that adds
+ * up. Nothing but its presence proves that a script whose page has gone had sent nothing yet.
+ */
+export const UNSENT_MARK = 'qinghe-push-unsent'
+
 /** From the window of the page that the interface belongs to. */
 export async function sendFrom(
   view: Window,
   path: string,
   options: RequestInit = {},
 ): Promise<Reply> {
-  const response = await view.fetch(location.origin + pathToSend(path), {
+  const target = pathToSend(path)
+  if (target !== path) sessionStorage.removeItem(UNSENT_MARK)
+  const response = await view.fetch(location.origin + target, {
     credentials: 'include',
     ...options,
   })

@@ -3,6 +3,7 @@ import type { PortalPayRecord } from '../../../../shared/reimbursement/portal-re
 import { messageOf } from '../../../../shared/text.ts'
 import { fieldOf } from '../common/answers.ts'
 import { isTopFrame } from '../common/frames.ts'
+import { assertLoggedIn } from '../common/login.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { jsonPost } from '../common/requests.ts'
 import { outcomeOf, sendFrom, UnknownOutcomeError } from '../common/sending.ts'
@@ -45,6 +46,7 @@ export default async function pushPayments(inputs: PaymentInputs): Promise<Payme
   if (!records.length && !openOnly)
     return end(texts.noRecords, 5000, { ok: false, reason: '记录为空' })
   try {
+    await assertLoggedIn()
     if (!(await openPaymentPage(inputs, texts, reporter))) {
       const reason = menuOnly ? texts.notOpenByMenuReason : texts.notOpenReason
       return end(texts.notOpen, 10_000, { ok: false, reason })

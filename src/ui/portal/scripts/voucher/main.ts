@@ -4,6 +4,7 @@ import { ADDING_PATHS } from '../../../../shared/portal/addresses.ts'
 import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { messageOf } from '../../../../shared/text.ts'
 import { fieldOf, type PortalAnswer } from '../common/answers.ts'
+import { assertLoggedIn } from '../common/login.ts'
 import { formPost } from '../common/requests.ts'
 import {
   fileOf,
@@ -50,6 +51,7 @@ async function importVoucher(
   reporter: Reporter,
 ) {
   if (!base64) throw new Error('凭证文件为空')
+  await assertLoggedIn()
   const file = fileOf(base64, fileName, XLSX_TYPE)
   const account = await ensureTargetAcctSet(targetUnit, reporter)
   reporter.status(`凭证将导入账套：${account.label || '当前一体化会话'}（${account.note}）`)

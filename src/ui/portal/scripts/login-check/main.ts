@@ -1,0 +1,1 @@
+export { isLoggedOut as default } from '../common/login.ts'
