@@ -19,8 +19,8 @@ export interface GridOptions {
   columns: GridColumn[]
   frozenColumns?: GridColumn[]
   singleSelect?: boolean
-  /** Asked at the start and at each `reload`. */
-  load(): GridRow[] | Promise<GridRow[]>
+  /** Asked at the start and at each `reload`, which does nothing without it. */
+  load?(): GridRow[] | Promise<GridRow[]>
   onSelect?(index: number, row: GridRow): void
   onClickCell?(index: number, field: string): void
   onDblClickCell?(index: number, field: string): void
@@ -151,15 +151,18 @@ function installDatagrid(): Query {
     async function reload() {
       const mask = add(panel, 'div', 'datagrid-mask')
       try {
-        const loaded = await options.load()
-        markAll(false)
-        editors.clear()
-        rows = loaded
-        for (const { body } of halves) body.replaceChildren()
-        for (const index of rows.keys()) drawRow(index)
+        if (options.load) loadData(await options.load())
       } finally {
         mask.remove()
       }
+    }
+
+    function loadData(loaded: GridRow[]) {
+      markAll(false)
+      editors.clear()
+      rows = loaded
+      for (const { body } of halves) body.replaceChildren()
+      for (const index of rows.keys()) drawRow(index)
     }
 
     function beginEdit(index: number) {
@@ -208,6 +211,7 @@ function installDatagrid(): Query {
       scrollTo: (index: number) => halves[1].body.rows[index].scrollIntoView({ block: 'nearest' }),
       refreshRow: drawRow,
       reload,
+      loadData,
       beginEdit,
       endEdit,
       updateRow,

@@ -47,3 +47,9 @@ export function billsAmong(rows: readonly PortalRow[]): PortalRow[] {
 export function rowKeyOf(row: PortalRow): string {
   return firstText(row, ...BILL_KEYS)
 }
+
+/** As a clerk finds it in the list. */
+export function nameOfBill(bill: PortalRow): string {
+  const number = firstText(bill, 'bill_no', 'pay_cert_no', 'pay_voucher_no')
+  return [number, billField(bill, 'payee_name')].filter(Boolean).join(' ') || rowKeyOf(bill)
+}

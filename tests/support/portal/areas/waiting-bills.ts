@@ -3,7 +3,10 @@
 import assert from 'node:assert/strict'
 import { type Call, defineArea } from '../area.ts'
 import { gridPage, linkButton, type Query } from '../datagrid.ts'
+import { PAGE_HELPERS, type PageHelpers } from '../page-helpers.ts'
 import { book, ledger, linesOfPayment, type Voucher } from './ledger.ts'
+
+declare const helpers: PageHelpers
 
 const menuid = 'a5c71d37157b4b2e9d68a701caf0e6e9'
 export const BILLS_PAGE = `/gld-web/gl/html/transact/VoucherGenerated.html?menuid=${menuid}`
@@ -41,14 +44,20 @@ export const waitingBills = defineArea({
     objections: {} as Record<string, unknown[]>,
     /** As JSON. Only these can be saved. */
     audited: new Set<string>(),
+    /** What brings the page new rows, after it has filled its list for the first time. */
+    isRenewedBy: 'reload' as 'reload' | 'query' | 'nothing',
   }),
   routes: [
     {
       path: '/gld-web/gl/html/transact/VoucherGenerated.html',
       query: { menuid },
-      answer: () => gridPage('凭证生成', PAGE, showBills),
+      answer: (_call, { isRenewedBy }) => gridPage('凭证生成', PAGE, showBills, isRenewedBy),
     },
-    { path: '/samples/waiting-bills', answer: (_call, { bills }) => bills },
+    {
+      path: '/samples/waiting-bills',
+      body: { type: 'json' },
+      answer: (_call, { bills }) => bills,
+    },
     {
       path: '/gld-account-server/generate/getGenerateVoucherList',
       query: { billTypeID: '3', menuid },
@@ -111,11 +120,12 @@ function draftsIn({ body }: Call): Draft[] {
   return body as Draft[]
 }
 
-const PAGE = `
+const PAGE = `${PAGE_HELPERS}
   <div>${linkButton('查询', 'query')}${linkButton('生成', 'credGen')}${linkButton('全部')}</div>
   <table id="bills"></table>`
 
-function showBills(jQuery: Query) {
+/** A test makes the list late by a promise in `window.isListReady`. */
+function showBills(jQuery: Query, isRenewedBy: 'reload' | 'query' | 'nothing') {
   const titles = {
     bill_type_name: '单据类型',
     payee_acct_name: '收款人',
@@ -123,10 +133,21 @@ function showBills(jQuery: Query) {
     gov_exp_eco_code: '政府经济分类',
     exp_eco_name: '部门经济分类',
   }
-  jQuery('#bills').datagrid({
+  const list = () => helpers.ask('/samples/waiting-bills')
+  const hasOwnWay = isRenewedBy === 'reload'
+  async function load() {
+    await Reflect.get(window, 'isListReady')
+    return list()
+  }
+  const grid = jQuery('#bills')
+  grid.datagrid({
     frozenColumns: [{ field: 'ck' }],
     columns: Object.entries(titles).map(([field, title]) => ({ field, title })),
-    load: async () => (await fetch('/samples/waiting-bills')).json(),
+    load: hasOwnWay ? load : undefined,
   })
-  jQuery('#query')[0].onclick = () => jQuery('#bills').datagrid('reload')
+  if (!hasOwnWay) grid.datagrid('loadData', list())
+  helpers.element('query').onclick = () => {
+    if (hasOwnWay) grid.datagrid('reload')
+    else if (isRenewedBy === 'query') grid.datagrid('loadData', list())
+  }
 }

@@ -5,7 +5,7 @@ import { firstText, type PortalRow } from '../../../../shared/portal/fields.ts'
 import { isPageAnswer } from '../common/answers.ts'
 import { MENU_IDS } from '../common/menus.ts'
 import { JSON_TYPE } from '../common/requests.ts'
-import { isClearRefusal, type Reply, sendFrom } from '../common/sending.ts'
+import { isClearRefusal, type Reply, sendFrom, UnknownOutcomeError } from '../common/sending.ts'
 import { withTimeout } from '../common/waiting.ts'
 
 const BILL_TYPE_ID = 3
@@ -20,7 +20,7 @@ const INTERFACES = {
 
 type Action = keyof typeof INTERFACES
 
-/** Answers the list in `data`. */
+/** Answers the list in `data`. The bills of an unknown outcome may have been saved. */
 export async function callLedger(
   page: Document,
   action: Action,
@@ -37,10 +37,10 @@ export async function callLedger(
   const addsUp = action === '保存凭证'
   const reply = await withTimeout(sending, LONGEST_CALL_MS, '超时').catch((cause) => {
     const advice = addsUp ? MAY_BE_SAVED : '请稍后重试。'
-    throw new Error(`${action}没有收到一体化的回应，${advice}`, { cause })
+    throw new UnknownOutcomeError(`${action}没有收到一体化的回应，${advice}`, { cause })
   })
   if (addsUp && !reply.isHttpSuccess && !isClearRefusal(reply.status))
-    throw new Error(`${action}得到的回应是 HTTP ${reply.status}，${MAY_BE_SAVED}`)
+    throw new UnknownOutcomeError(`${action}得到的回应是 HTTP ${reply.status}，${MAY_BE_SAVED}`)
   const answer = answerOf(reply, path)
   assertPortalOk(answer, action)
   return Array.isArray(answer.data) ? answer.data : []
@@ -49,7 +49,8 @@ export async function callLedger(
 function answerOf({ isHttpSuccess, status, text, answer }: Reply, path: string): PortalRow {
   if (!isHttpSuccess) throw new Error(`${path} HTTP ${status}: ${text.slice(0, 200)}`)
   if (isPageAnswer(text)) throw new Error('一体化返回了页面内容，不是 JSON。请确认登录未失效。')
-  if (!answer && text.trim()) throw new Error(`一体化返回值不是合法 JSON：${text.slice(0, 200)}`)
+  if (!answer && text.trim())
+    throw new UnknownOutcomeError(`一体化返回值不是合法 JSON：${text.slice(0, 200)}`)
   return answer ?? {}
 }
 

@@ -2,10 +2,14 @@
 
 import type { PortalRow } from '../../../../shared/portal/fields.ts'
 import { billsAmong, rowKeyOf } from '../../../../shared/portal/generation/bills.ts'
+import { succeeds } from '../common/attempts.ts'
 import { findButton, textOf } from '../common/elements.ts'
-import { type Grid, listGrids, tickRows } from '../common/grids.ts'
+import { type Grid, isLoading, listGrids, tickRows } from '../common/grids.ts'
+import { globalsOf } from '../common/tool.ts'
+import { waitFor } from '../common/waiting.ts'
 
 const BUTTON_ID = 'ruzezav-auto-voucher-generate-btn'
+const SAVED_MARK = '__ruzezavAutoVoucherGenerateSaved'
 const BUTTON_STYLE = `display: inline-block; box-sizing: border-box; height: 28px; margin-left: 8px;
   padding: 0 10px; border: 0; border-radius: 4px; background: #2358a3; cursor: pointer`
 
@@ -57,10 +61,42 @@ export function showAsSelected(page: Document, bills: readonly PortalRow[]) {
   if (grid && indexes) tickRows(grid, indexes)
 }
 
-export function refreshGrid(page: Document) {
+/** The keys of the bills that were saved since the page was opened, or may have been. */
+export function savedFrom(page: Document): Set<string> {
+  const globals = globalsOf(page.defaultView ?? window)
+  const saved = (globals[SAVED_MARK] as Set<string> | undefined) ?? new Set<string>()
+  globals[SAVED_MARK] = saved
+  return saved
+}
+
+/**
+ * Has the list read again, and tells whether new rows have come, if only none. A page that fills its
+ * list itself ignores the grid's own `reload`.
+ */
+export async function renewList(page: Document): Promise<boolean> {
+  if (!page.defaultView) return false
   const grid = findBillGrid(page)?.grid
-  if (grid) grid.call('reload')
-  else (page.getElementById('query') ?? findButton('查询', page))?.click()
+  const query = page.getElementById('query') ?? findButton('查询', page)
+  const grids = grid ? [grid] : listGrids(page)
+  return (
+    (grid !== undefined && (await bringsNewRows(page, grids, () => grid.call('reload'), 3000))) ||
+    (query !== undefined && (await bringsNewRows(page, grids, () => query.click(), 20_000)))
+  )
+}
+
+async function bringsNewRows(page: Document, grids: Grid[], ask: () => unknown, timeoutMs: number) {
+  const rowsOf = (grid: Grid) => grid.call('getRows') as unknown[]
+  const before = grids.map(rowsOf)
+  const hasNewRows = () =>
+    grids.map(rowsOf).some((rows, index) => {
+      const old = before[index]
+      return rows.length ? rows[0] !== old[0] : rows !== old
+    })
+  const isLoaded = () => !isLoading(page)
+  if (!succeeds(ask)) return false
+  await waitFor(() => hasNewRows() && isLoaded(), { timeoutMs, everyMs: 200 })
+  await waitFor(isLoaded, { everyMs: 200 })
+  return hasNewRows()
 }
 
 function findGenerateButton(page: Document) {

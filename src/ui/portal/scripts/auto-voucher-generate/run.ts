@@ -1,5 +1,6 @@
 import { recordsIn } from '../../../../shared/json.ts'
-import { totalOf } from '../../../../shared/portal/fields.ts'
+import { type PortalRow, totalOf } from '../../../../shared/portal/fields.ts'
+import { nameOfBill, rowKeyOf } from '../../../../shared/portal/generation/bills.ts'
 import { buildGroups, type VoucherGroup } from '../../../../shared/portal/generation/groups.ts'
 import {
   filterRefundPaymentRows,
@@ -15,12 +16,19 @@ import type {
   ExpenseEco,
 } from '../../../../shared/portal/rules/generation-rules.ts'
 import { fieldOf } from '../common/answers.ts'
+import { UnknownOutcomeError } from '../common/sending.ts'
 import type { Reporter, StatusKind } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
 import { callLedger } from './interfaces.ts'
-import { findBillGrid, isVoucherGeneratedPage, refreshGrid, showAsSelected } from './page.ts'
+import {
+  findBillGrid,
+  isVoucherGeneratedPage,
+  renewList,
+  savedFrom,
+  showAsSelected,
+} from './page.ts'
 
-const MOST_NAMED_FINDINGS = 6
+const MOST_NAMED = 6
 
 /** Saves group by group and stops at the first failure; what is saved by then stays. */
 export async function generateVouchers(
@@ -28,13 +36,16 @@ export async function generateVouchers(
   library: AutoVoucherGenerateRuleLibrary,
   reporter: Reporter,
 ) {
-  const { bills, counts } = filterRefundPaymentRows(readBills(page))
+  const { isRenewed, listed, leftOut } = await readBills(page, reporter)
+  const { bills, counts } = filterRefundPaymentRows(listed)
   const groups = buildGroups(bills, library.rules)
+  const notes = [refundLine(counts), leftOutLine(leftOut)].filter(Boolean)
   const status = (text: string, kind?: StatusKind) =>
-    reporter.status(`${text}\n${refundLine(counts)}`.trimEnd(), kind)
+    reporter.status([text, ...notes].join('\n'), kind)
+  const hideLater = (ms: number) => leftOut.length || reporter.hideLater(ms)
   if (!groups.length) {
     status('当前列表没有符合规则的待生成单据', 'warn')
-    reporter.hideLater(8000)
+    hideLater(8000)
     return { ok: true, rowCount: 0, voucherCount: 0, savedCount: 0, ...counts, skipped: true }
   }
 
@@ -44,7 +55,9 @@ export async function generateVouchers(
     status(
       `自动生成凭证：${index + 1}/${groups.length}\n经济分类：${labelOf(group.expenseEco)}\n选择条目：${group.bills.length} 条`,
     )
-    saved.push(await saveGroup(page, group, library.generation.summaryTemplate, status))
+    const saving = saveGroup(page, group, library.generation.summaryTemplate, status)
+    // Waited for, also after a failure: a later run must not take this answer for its own.
+    saved.push(await saving.finally(() => isRenewed && renewList(page)))
     await sleep(900)
   }
 
@@ -52,19 +65,26 @@ export async function generateVouchers(
   const voucherCount = totalOf(saved, (group) => group.voucherCount)
   const savedCount = totalOf(saved, (group) => group.saved.length)
   status(`自动生成凭证完成：处理 ${rowCount} 条，保存 ${savedCount} 张凭证`, 'ok')
-  refreshGrid(page)
-  reporter.hideLater(12_000)
+  hideLater(12_000)
   const groupCount = groups.length
   return { ok: true, groupCount, rowCount, voucherCount, savedCount, ...counts, saved }
 }
 
-function readBills(page: Document) {
+/** An old list still holds what this page has saved from it: that is left out. */
+async function readBills(page: Document, reporter: Reporter) {
   if (!isVoucherGeneratedPage(page))
     throw new Error('请先进入“云衡单位核算 → 凭证管理 → 凭证生成”的待生成列表页。')
-  const bills = findBillGrid(page)?.bills
-  if (!bills)
+  reporter.status('正在刷新待生成列表...')
+  const isRenewed = await renewList(page)
+  const bills = findBillGrid(page)?.bills ?? []
+  if (!bills.length && !isRenewed)
     throw new Error('没有从当前页读取到直接支付待生成单据。请确认已停在“凭证生成”的待生成列表页。')
-  return bills
+  const mayBeSaved = (bill: PortalRow) => !isRenewed && savedFrom(page).has(rowKeyOf(bill))
+  return {
+    isRenewed,
+    listed: bills.filter((bill) => !mayBeSaved(bill)),
+    leftOut: bills.filter(mayBeSaved),
+  }
 }
 
 async function saveGroup(
@@ -84,24 +104,36 @@ async function saveGroup(
   status(`正在审核并保存：${label}\n摘要：${summary}\n附单据：${attachmentCount} 张`)
 
   const findings = await callLedger(page, '凭证审核', vouchers)
-  if (findings.length) throw new Error(`${label} 凭证审核未通过：\n${listFindings(findings)}`)
+  if (findings.length)
+    throw new Error(`${label} 凭证审核未通过：\n${listFirst(findings.map(textOfFinding))}`)
 
-  // Also after a failure: the save may have arrived, and a new run must not find its bills again.
-  const saved = await callLedger(page, '保存凭证', vouchers).finally(() => refreshGrid(page))
+  const saving = callLedger(page, '保存凭证', vouchers)
+  const mayBeSaved = await saving.then(
+    () => true,
+    (error) => error instanceof UnknownOutcomeError,
+  )
+  for (const bill of mayBeSaved ? group.bills : []) savedFrom(page).add(rowKeyOf(bill))
+  const saved = await saving
   if (!saved.length) throw new Error(`${label} 保存接口没有返回凭证结果，不能确认已成功。`)
   return { expenseEco, rowCount: group.bills.length, voucherCount: vouchers.length, saved }
 }
 
-function listFindings(findings: unknown[]): string {
-  const lines = findings
-    .slice(0, MOST_NAMED_FINDINGS)
-    .map((finding) =>
-      typeof finding === 'string'
-        ? finding
-        : fieldOf(finding, 'reason', 'message', 'msg', 'auditMessage') || JSON.stringify(finding),
-    )
-  if (findings.length > lines.length) lines.push(`... 其余 ${findings.length - lines.length} 条`)
-  return lines.join('\n')
+function textOfFinding(finding: unknown): string {
+  if (typeof finding === 'string') return finding
+  return fieldOf(finding, 'reason', 'message', 'msg', 'auditMessage') || JSON.stringify(finding)
+}
+
+function leftOutLine(bills: PortalRow[]): string {
+  if (!bills.length) return ''
+  return `待生成列表没有刷新。本页已保存或可能已保存的 ${bills.length} 条单据没有再处理：
+${listFirst(bills.map(nameOfBill))}
+请重新打开“凭证生成”页，仍在列表中的再点一次“自动生成凭证”。`
+}
+
+function listFirst(lines: string[]): string {
+  const further = lines.length - MOST_NAMED
+  const named = lines.slice(0, MOST_NAMED)
+  return [...named, ...(further > 0 ? [`... 其余 ${further} 条`] : [])].join('\n')
 }
 
 function labelOf({ code, name }: ExpenseEco): string {

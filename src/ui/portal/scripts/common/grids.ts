@@ -3,6 +3,7 @@
 import { recordsIn } from '../../../../shared/json.ts'
 import type { PortalAnswer } from './answers.ts'
 import { attempt } from './attempts.ts'
+import { isVisible, selectAll } from './elements.ts'
 import { globalsOf } from './tool.ts'
 
 export interface Grid {
@@ -37,6 +38,11 @@ export function gridOf(element: Element | null | undefined): Grid | undefined {
     rows: () => recordsIn(list('getRows')),
     selections: () => recordsIn(list('getSelections')),
   }
+}
+
+/** While a grid fetches its rows, they lie under a mask. */
+export function isLoading(page: Document): boolean {
+  return selectAll(page, '.datagrid-mask, .datagrid-mask-msg').some(isVisible)
 }
 
 /** Clears all ticks and selections, then ticks and selects the rows at these positions. */

@@ -3,7 +3,7 @@
 import { succeeds } from '../common/attempts.ts'
 import { fire, isVisible, readableTextOf, selectAll } from '../common/elements.ts'
 import { reachableDocuments } from '../common/frames.ts'
-import { gridOf } from '../common/grids.ts'
+import { gridOf, isLoading } from '../common/grids.ts'
 import { sleep, waitFor } from '../common/waiting.ts'
 import { status, trace } from './report.ts'
 import { CONFIG } from './settings.ts'
@@ -62,8 +62,7 @@ export async function setPageSize(page: Document) {
 export async function waitForNoticeRows(page: Document): Promise<number> {
   let before = 0
   function look() {
-    const isLoading = selectAll(page, '.datagrid-mask, .datagrid-mask-msg').some(isVisible)
-    const count = isLoading ? 0 : countRows(page)
+    const count = isLoading(page) ? 0 : countRows(page)
     const isSteady = count === before
     before = count
     return isSteady ? count : 0
