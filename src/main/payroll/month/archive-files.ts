@@ -16,11 +16,10 @@ import type {
 } from '../../../shared/payroll/sources/sources.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
-import { sha256OfFile } from '../../app/digests.ts'
 import { renamePatiently, replaceFile, uniqueFilePathInDir } from '../../app/files.ts'
 import { isInsideBusinessRoots, isInsideOrEqual, tempRootPath } from '../../app/instance/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'
-import { listMonthlyPayrollSourceVersions } from '../sources/index.ts'
+import { isFileOfVersion, listMonthlyPayrollSourceVersions } from '../sources/index.ts'
 
 export interface Archive {
   batchId: number
@@ -72,7 +71,7 @@ export async function moveRunFilesToArchive(run: MonthlyPayrollRun, archive: Arc
     // The run is up to date, so it was made from the current version.
     const version = versions.find((one) => one.kind === kind && one.status === 'current')
     const isThere = isInsideBusinessRoots(sourcePath) && existsSync(sourcePath)
-    const isReplaced = isThere && version && sha256OfFile(sourcePath) !== version.sha256
+    const isReplaced = isThere && version && !(await isFileOfVersion(version, sourcePath))
     if (isReplaced) leftFiles.push(path.basename(sourcePath))
 
     const earlier = earlierMoves.find((m) => m.sourcePath === sourcePath && m.label === label)
@@ -121,13 +120,9 @@ export function copyWholeFile(source: string, target: string) {
   replaceFile(target, readFileSync(source), statSync(source).mtime)
 }
 
-/**
- * An earlier file of the month, or one that our own copy took the place of after a switch back. It is
- * told by its size: somebody may have it open, and the close needs nothing of it.
- */
-function isStillInPlace({ filePath, fileSize }: SourceFileVersion) {
-  if (!isInsideBusinessRoots(filePath) || isOwnCopy(filePath)) return false
-  return statSync(filePath, { throwIfNoEntry: false })?.size === fileSize
+/** An earlier file of the month, or one that our own copy took the place of after a switch back. */
+function isStillInPlace({ filePath }: SourceFileVersion) {
+  return isInsideBusinessRoots(filePath) && !isOwnCopy(filePath) && existsSync(filePath)
 }
 
 function isOwnCopy(filePath: string) {

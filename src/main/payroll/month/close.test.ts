@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { test } from 'node:test'
+import { read, utils, type WorkSheet, write } from '@e965/xlsx'
 import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
 import {
   closeMonth,
@@ -37,6 +38,15 @@ async function readTables(core: TestCore) {
 function readSources({ instance: { importFolder } }: TestCore) {
   const names = readdirSync(importFolder).filter((name) => name.endsWith('.xlsx'))
   return names.map((name) => [name, readFileSync(path.join(importFolder, name), 'base64')])
+}
+
+/** As an office program does when it is closed, with a date of today in a free cell. */
+function saveAgain(file: string, change: (sheet: WorkSheet) => void = () => {}) {
+  const book = read(readFileSync(file))
+  const sheet = book.Sheets[book.SheetNames[0]]
+  utils.sheet_add_aoa(sheet, [['打印日期', '2025年4月1日']], { origin: 'AF1' })
+  change(sheet)
+  writeFileSync(file, write(book, { type: 'buffer', bookType: 'xlsx' }))
 }
 
 /** Lets the close fail at its first write of this kind. */
@@ -160,8 +170,34 @@ test('after a switch back, the close names the files of the month that stay', as
   )
   await core.request('monthly-payroll:set-source-version-current', id)
   const { run } = await generateMonth(core, { ...input, taxWorkbookPath: archivePath })
+  saveAgain(wrong)
   const { leftFiles } = await closeMonth(core, run.id)
   assert.deepEqual(leftFiles?.sort(), ['个税计算表.xlsx', '错.xlsx'])
+})
+
+test('a source that was only saved again is archived, one with other pay or another month stays', async () => {
+  await using core = await startTestCore(LAST_DAY)
+  const input = await prepareMonth(core, { mode: 'salary-workbook' })
+  const { salaryWorkbookPath = '', socialSecurityWorkbookPath = '', taxWorkbookPath = '' } = input
+  const { run } = await generateMonth(core, input)
+  const files = [salaryWorkbookPath, socialSecurityWorkbookPath, taxWorkbookPath]
+  for (const file of files) saveAgain(file)
+  const { leftFiles } = await closeMonth(core, run.id)
+  assert.deepEqual(leftFiles, [])
+  assert.deepEqual(readSources(core), [])
+  await cancel(core, run.id)
+
+  saveAgain(salaryWorkbookPath, (sheet) => {
+    sheet.A1 = { t: 's', v: sheet.A1.v.replace('3月', '4月') }
+  })
+  saveAgain(taxWorkbookPath, (sheet) => {
+    sheet.J2 = { t: 'n', v: 16 }
+  })
+  await exportFiles(core, run.id)
+  assert.deepEqual(
+    (await closeMonth(core, run.id)).leftFiles,
+    namesOf([salaryWorkbookPath, taxWorkbookPath]),
+  )
 })
 
 test('a close and its cancellation touch neither later files nor foreign folders', async () => {

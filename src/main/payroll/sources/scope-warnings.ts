@@ -3,7 +3,6 @@
 import path from 'node:path'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
 import { ACTIVE_SHEET_NAME, receivedFileName } from '../../../shared/payroll/sources/sources.ts'
-import { monthsNamedIn } from '../../../shared/payroll/sources/title-months.ts'
 import {
   formatPeriodZh,
   lastDayOf,
@@ -12,15 +11,11 @@ import {
   periodOfDate,
   samePeriod,
 } from '../../../shared/periods.ts'
-import { withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabase } from '../../app/database/index.ts'
-import { findSheet, readExternalWorkbook } from '../../workbooks/index.ts'
-import { sheetToRowArrays } from './grid.ts'
-import { hashSourceFile } from './version-copies.ts'
+import { isFileOfVersion } from './same-source.ts'
+import { readTitleMonths } from './title-months.ts'
 import { listMonthlyPayrollSourceVersions } from './versions.ts'
-
-const TITLE_ROWS = 12
 
 /** The gravest first; none in an ordinary month. */
 export async function listScopeWarnings(
@@ -46,28 +41,9 @@ async function warnOfTitle(period: Period, workbookPath: string) {
 }
 
 async function warnOfOtherWorkbook(period: Period, workbookPath: string) {
-  const { sha256 } = await hashSourceFile(workbookPath)
-  const isKnown = listMonthlyPayrollSourceVersions(await getDatabase(), period).some(
-    (version) => version.status === 'current' && version.sha256 === sha256,
+  const used = listMonthlyPayrollSourceVersions(await getDatabase(), period).find(
+    ({ kind, status }) => kind === 'salary' && status === 'current',
   )
-  if (isKnown) return undefined
+  if (used && (await isFileOfVersion(used, workbookPath))) return undefined
   return `工资表“${receivedFileName(path.basename(workbookPath))}”不是${formatPeriodZh(period)}上次生成时用的那一份，可能是以后月份的。请确认它就是这个月的工资表。`
-}
-
-async function readTitleMonths(workbookPath: string) {
-  const sheet = findSheet(
-    await readExternalWorkbook(workbookPath, { sheetRows: TITLE_ROWS }),
-    ACTIVE_SHEET_NAME,
-  )
-  const rows = sheet ? sheetToRowArrays(sheet) : []
-  const header = rows.findIndex((row) => row.some((cell) => withoutBlanks(cell) === '姓名'))
-  const titles = rows.slice(0, Math.max(header, 0)).flat().map(withoutBlanks)
-  return titles
-    .filter((title) => title.includes('工资') && !isNoteOnStandard(title))
-    .flatMap(monthsNamedIn)
-}
-
-/** 按2024年9月工资标准执行 names the month of a standard. A title may say so too, but in brackets. */
-function isNoteOnStandard(text: string) {
-  return /标准|执行/.test(text.replace(/(?<=.)[（(].*/, ''))
 }
