@@ -39,13 +39,16 @@ export async function importFirstSyncFile(receiver: TestCore, filePath: string) 
 /** Also turns the automatic sync off. Answers the folder in which their packages lie. */
 export async function pairPcs(authority: TestCore, receiver: TestCore): Promise<string> {
   await importFirstSyncFile(receiver, await createFirstSyncFile(authority))
-  for (const pc of [authority, receiver]) {
-    await pc.request('sync:set-auto-settings', { enabled: false })
-    await pc.queueDialogs(join(authority.root, 'ferry'))
-    await pc.request('sync:choose-media')
-  }
+  for (const pc of [authority, receiver]) await joinFerry(pc, join(authority.root, 'ferry'))
   const { mediaPath = '', syncPairId = '' } = await syncStatus(authority)
   return join(mediaPath, syncPairId)
+}
+
+/** Without the automatic sync. */
+export async function joinFerry(pc: TestCore, folder: string) {
+  await pc.request('sync:set-auto-settings', { enabled: false })
+  await pc.queueDialogs(folder)
+  await pc.request('sync:choose-media')
 }
 
 export const syncStatus = (pc: TestCore): Promise<UnifiedSyncStatus> =>

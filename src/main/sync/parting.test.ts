@@ -5,6 +5,7 @@ import { askReimbursement } from '../../../tests/support/invoices.ts'
 import {
   createFirstSyncFile,
   importFirstSyncFile,
+  joinFerry,
   PAYDAY_PC,
   packagesIn,
   repackage,
@@ -30,11 +31,7 @@ async function addAccounts(pc: TestCore, count: number) {
     })
 }
 
-async function join(pc: TestCore) {
-  await pc.request('sync:set-auto-settings', { enabled: false })
-  await pc.queueDialogs(`${p.root}/ferry`)
-  await pc.request('sync:choose-media')
-}
+const join = (pc: TestCore) => joinFerry(pc, `${p.root}/ferry`)
 
 const isAlarmed = async (pc: TestCore) => /都“重建首次同步”/.test((await sync(pc)).warnings.join())
 

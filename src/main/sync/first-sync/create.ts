@@ -24,6 +24,7 @@ import {
   savePairing,
   writeSyncLocalState,
 } from '../pairing/nodes.ts'
+import { noteOwnOffer } from '../pairing/own-offers.ts'
 import { readUnifiedSyncStatus } from '../status.ts'
 import { buildBaselinePayload, markBaselineExported } from './baseline.ts'
 
@@ -54,6 +55,7 @@ async function writeOfferAndPair(folder: string): Promise<string> {
   const { nodeId } = self
   const { sealing, ...baseline } = await sealBaseline(offer, key)
   const bytes = await writeInitialSyncPackage(offer, await sealing)
+  noteOwnOffer(syncPairId)
   const filePath = writeSyncPackageFile(folder, bytes)
   try {
     const keyRef = await storePairingKey(key, self)

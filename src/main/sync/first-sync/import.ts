@@ -30,6 +30,7 @@ import {
   savePairing,
   writeSyncLocalState,
 } from '../pairing/nodes.ts'
+import { isOwnOffer } from '../pairing/own-offers.ts'
 import { addSyncUidColumns } from '../schema.ts'
 import { readUnifiedSyncStatus } from '../status.ts'
 import { applyBaseline } from './baseline.ts'
@@ -84,8 +85,7 @@ async function openFile(filePath: string) {
 function assertOfferIsForThisPc(db: Connection, offer: InitialSyncOffer) {
   const self = ensureSelfSyncNode(db)
   const peer = findPeerSyncNode(db)
-  if (self.nodeId === offer.authorityNodeId)
-    throw new Error('不能在创建首次同步包的本机导入该数据包')
+  if (isOwnOffer(offer.syncPairId)) throw new Error('不能在创建首次同步包的本机导入该数据包')
   if (peer && peer.nodeId !== offer.authorityNodeId)
     throw new Error(
       '本实例已与其他客户端建立同步关系，不能导入该首次同步包。要改为与制作它的电脑同步，请先在本机“重建首次同步”',
