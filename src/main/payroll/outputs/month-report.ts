@@ -36,6 +36,7 @@ import {
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
+import { arePushesKnown } from '../../app/restore-marker/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
 import { fingerprintSalaryTableRows } from '../../worksheets/salary/index.ts'
 import { collectFinalDeductionResults, listMonthUploads } from '../runs/index.ts'
@@ -64,6 +65,9 @@ import { listPreviousMonthPushReminders } from './push-reminders.ts'
 
 export type MonthReport = Awaited<ReturnType<typeof buildMonthReport>>
 type StoredMonth = ReturnType<typeof readStoredMonth>
+
+const FORGOTTEN_SALARY_PUSHES =
+  '本机恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对'
 
 /** Writes nothing. Without an authoritative workbook the month is an integrated one. */
 export async function buildMonthReport(sources: MonthSources) {
@@ -197,8 +201,8 @@ function buildChanges(
 }
 
 /**
- * The gravest first: who is paid twice, then what the portal has wrongly by now, then what no file
- * will bring there.
+ * The gravest first: who is paid twice, then what the portal has wrongly by now or may have, then what
+ * no file will bring there.
  */
 function warnOfWrongPay(
   { period, workbook }: MonthSources,
@@ -213,6 +217,7 @@ function warnOfWrongPay(
     // A workbook states itself what those in 其他工资 are paid.
     ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
     ...listBackpayRemarks(period, sheets, uploads.backpay),
+    ...(arePushesKnown(period) ? [] : [FORGOTTEN_SALARY_PUSHES]),
     ...listUnsentChanges(cache, sealed, uploads.salary),
   ]
 }
