@@ -7,6 +7,8 @@ import type { Cell } from './workbooks.ts'
 
 export interface HandMadeSheet {
   sheet: WorkSheet
+  /** The month has been imported from it before; the corrected sheet lacks one of its columns. */
+  earlier?: WorkSheet
   /** How the sheet calls the net pay; empty where it states none. */
   netPayHeader: string
   people: HandMadePerson[]
@@ -20,10 +22,13 @@ interface HandMadePerson {
   net: number
   /** What stands under names that the program does not know. */
   unknown: { header: string; amount: number }[]
+  /** What the month has from the earlier sheet alone. */
+  kept: { header: string; amount: number }[]
 }
 
 interface Column {
   group: string
+  label: string
   header: string
   /** One for each person. */
   cells: Cell[]
@@ -76,10 +81,13 @@ export function inventHandMadeSheet(seed: number): HandMadeSheet {
   const dice = new Dice(seed)
   const size = 1 + dice.below(5)
   const isPaidAfterInsurance = dice.below(6) === 0
-  const items = inventItems(dice, size, isPaidAfterInsurance ? 0 : 3)
-  const people = Array.from({ length: size }, (_, at) => inventPerson(dice, items, at))
-  const nets = people.map(({ net }) => net)
   const netPayHeader = isPaidAfterInsurance ? '' : dice.pick(NET_PAY)
+  const allItems = inventItems(dice, size, isPaidAfterInsurance ? 0 : 3)
+  // Only a stated net pay tells what the sheet no longer means.
+  const dropped = netPayHeader && dice.below(3) === 0 ? findDroppable(allItems) : undefined
+  const items = allItems.filter((item) => item !== dropped)
+  const people = Array.from({ length: size }, (_, at) => inventPerson(dice, items, at, dropped))
+  const nets = people.map(({ net }) => net)
   const columns = [...items]
   if (netPayHeader) columns.push(plainColumn(netPayHeader, nets))
   if (isPaidAfterInsurance) {
@@ -95,7 +103,16 @@ export function inventHandMadeSheet(seed: number): HandMadeSheet {
 
   const hidesSomebody = size > 1 && dice.below(5) === 0
   const sheet = layOut(dice, people, columns, hidesSomebody)
-  return { sheet, netPayHeader, people, hidesSomebody }
+  const earlier = dropped && layOut(dice, people, allItems, false)
+  return { sheet, earlier, netPayHeader, people, hidesSomebody }
+}
+
+function findDroppable(items: readonly Column[]): Column | undefined {
+  const isOnlyOne = ({ label }: Column) => items.filter((one) => one.label === label).length === 1
+  return items.findLast(
+    (item) =>
+      item.isKnown && item.group !== '单位承担' && item.label !== '基本工资' && isOnlyOne(item),
+  )
 }
 
 /** Tax and further deductions come off the amount after insurance. */
@@ -103,7 +120,12 @@ function isTakenOffLater({ header }: Column) {
   return /税|扣款/.test(header)
 }
 
-function inventPerson(dice: Dice, items: readonly Column[], at: number): HandMadePerson {
+function inventPerson(
+  dice: Dice,
+  items: readonly Column[],
+  at: number,
+  dropped?: Column,
+): HandMadePerson {
   const amounts = items.map(({ group, header, isKnown, cells }) => {
     const { sign } = GROUPS[group as keyof typeof GROUPS]
     return { header, isKnown, amount: Number(cells[at]), signed: sign * Number(cells[at]) }
@@ -114,6 +136,7 @@ function inventPerson(dice: Dice, items: readonly Column[], at: number): HandMad
     unknown: amounts
       .filter(({ isKnown, amount, signed }) => !isKnown && amount && signed)
       .map(({ header, amount }) => ({ header, amount })),
+    kept: dropped?.cells[at] ? [{ header: dropped.label, amount: Number(dropped.cells[at]) }] : [],
   }
 }
 
@@ -127,6 +150,7 @@ function inventItems(dice: Dice, size: number, unknownOdds: number): Column[] {
       const base = label === '基本工资' ? 2500 : sign > 0 ? 300 : 20
       return {
         group,
+        label,
         header: spell(dice, label),
         cells: Array.from({ length: size }, () =>
           label !== '基本工资' && isChosen(8) ? null : base + dice.below(9000) / 100,
@@ -149,7 +173,7 @@ function spell(dice: Dice, label: string): string {
 }
 
 function plainColumn(header: string, cells: Cell[]): Column {
-  return { group: '', header, cells, isKnown: true }
+  return { group: '', label: header, header, cells, isKnown: true }
 }
 
 type HeaderKind = 'one row' | 'titles above' | 'merged down'

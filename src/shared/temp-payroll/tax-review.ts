@@ -4,7 +4,11 @@ import { isSameName, normalizeIdCardKey } from '../identity.ts'
 import { roundMoney } from '../money.ts'
 import type { ParsedTaxFile, TaxFileRow } from '../payroll/sources/sources.ts'
 import type { TemporaryPayrollOutputRequest } from './outputs.ts'
-import { computeTemporaryPayrollRowTotals, type TemporaryPayrollRow } from './row.ts'
+import {
+  computeTemporaryPayrollRowTotals,
+  type TemporaryPayrollRow,
+  type TemporaryRowContent,
+} from './row.ts'
 
 export interface TaxComparison {
   matchedCount: number
@@ -84,7 +88,7 @@ export function needsAcknowledgement({ unmatched, warnings }: TaxComparison): bo
   return unmatched.length > 0 || warnings.length > 0
 }
 
-export function withTax(row: TemporaryPayrollRow, personalTax: number): TemporaryPayrollRow {
+export function withTax<Row extends TemporaryRowContent>(row: Row, personalTax: number): Row {
   return { ...row, otherDeductions: { ...row.otherDeductions, personalTax } }
 }
 

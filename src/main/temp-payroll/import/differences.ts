@@ -5,10 +5,18 @@ import { formatMoneyZh } from '../../../shared/money.ts'
 import { temporaryPersonKey } from '../../../shared/temp-payroll/people.ts'
 import {
   computeTemporaryPayrollRowTotals,
+  type TemporaryPayrollRow,
   type TemporaryRowContent,
 } from '../../../shared/temp-payroll/row.ts'
 import { normalizeHeaderText } from '../../../shared/text.ts'
-import type { NamedAmount, TemporarySheetRow } from './sheet-row.ts'
+import {
+  comparableTotals,
+  explainDifference,
+  findKeptAmounts,
+  type ImportedPerson,
+  pairWithMonth,
+  RENAME_COLUMNS,
+} from './stated-totals.ts'
 import type { TemporaryPayrollSheetParse } from './workbook.ts'
 
 export interface SheetAndMonth {
@@ -17,12 +25,11 @@ export interface SheetAndMonth {
   otherSheets: readonly string[]
   unitName: string
   /** The month before and after the import. */
-  existing: readonly TemporaryRowContent[]
+  existing: readonly TemporaryPayrollRow[]
   rows: readonly TemporaryRowContent[]
 }
 
-/** For columns that no field takes. */
-export const RENAME_COLUMNS = '请把没有读入的列改成程序认识的名称，如“津贴补贴”，保存后重新导入'
+const NET_PAY = [{ total: 'netPay' }] as const
 
 export function findDifferences(given: SheetAndMonth): string[] {
   return [
@@ -36,23 +43,6 @@ export function findDifferences(given: SheetAndMonth): string[] {
     ...given.sheet.warnings,
     ...cutAccounts(given),
   ]
-}
-
-/** Such as “课时费” 500.00、“餐补” 60.00 */
-export function unreadText(unread: readonly NamedAmount[]): string {
-  return unread.map(({ name, amount }) => `“${name}” ${formatMoneyZh(amount)}`).join('、')
-}
-
-/** The row of the month that each line of the sheet goes into. */
-export function pairWithMonth(
-  sheetRows: readonly TemporarySheetRow[],
-  rows: readonly TemporaryRowContent[],
-) {
-  const rowsByKey = Map.groupBy(rows, keyOf)
-  return sheetRows.flatMap((sheetRow) => {
-    const row = rowsByKey.get(keyOf(sheetRow))?.[0]
-    return row ? [{ sheetRow, row }] : []
-  })
 }
 
 /** Schools shorten their names, but keep the order of the signs. */
@@ -97,35 +87,44 @@ function hiddenPeople({ sheet: { totalsDifference: found } }: SheetAndMonth): st
   ]
 }
 
-/** A tax taken over since is no difference, nor is a cent of rounding. */
-function otherNetPay({ sheet, rows }: SheetAndMonth): string[] {
-  const lines: string[] = []
-  const unstated = new Map<string, string[]>()
-  for (const { sheetRow, row } of pairWithMonth(sheet.rows, rows)) {
-    const { name, unread, statedNetPay: stated } = sheetRow
-    if (sheetRow.isPaidAsStated || sheetRow.declaredNetPay !== undefined) continue
-    const [ofSheet, paid] = [sheetRow, row].map(netPayOf)
-    if (stated === null)
-      for (const { name: column, amount } of unread)
-        unstated.set(column, [...(unstated.get(column) ?? []), `${name} ${formatMoneyZh(amount)}`])
-    else if (!isNearly(stated, ofSheet) && !isNearly(stated, paid)) {
-      const missing = unread.length ? `；没有读入：${unreadText(unread)}` : ''
-      lines.push(
-        `${name}：表中${sheet.statedNetPayName}是 ${formatMoneyZh(stated)}，导入后实发 ${formatMoneyZh(paid)}${missing}`,
-      )
-    }
+function otherNetPay({ sheet, existing, rows }: SheetAndMonth): string[] {
+  const people = pairWithMonth(sheet.rows, existing, rows).filter(
+    ({ sheetRow }) => sheetRow.declaredNetPay === undefined,
+  )
+  const advice = new Set<string>()
+  const lines = people.filter(missesStatedNetPay).map((person) => {
+    const { name, statedNetPay } = person.sheetRow
+    const causes = explainDifference(person, NET_PAY)
+    for (const cause of causes) advice.add(cause.advice)
+    const stated = `表中${sheet.statedNetPayName}是 ${formatMoneyZh(statedNetPay ?? 0)}`
+    const paid = `导入后实发 ${netPayText(person.row)}`
+    return `${name}：${stated}，${[paid, ...causes.map(({ cause }) => cause)].join('；')}`
+  })
+  const unstated = people.flatMap(({ sheetRow: { name, unread, statedNetPay, isPaidAsStated } }) =>
+    statedNetPay === null && !isPaidAsStated ? unread.map((one) => ({ ...one, person: name })) : [],
+  )
+  for (const [column, amounts] of Map.groupBy(unstated, ({ name }) => name)) {
+    const texts = amounts.map(({ person, amount }) => `${person} ${formatMoneyZh(amount)}`)
+    lines.push(`“${column}”没有读入：${texts.join('、')}`)
+    advice.add(RENAME_COLUMNS)
   }
-  for (const [column, people] of unstated) lines.push(`“${column}”没有读入：${people.join('、')}`)
-  const hasUnread = lines.some((line) => line.includes('没有读入'))
-  return hasUnread ? [...lines, RENAME_COLUMNS] : lines
+  return [...lines, ...advice]
+}
+
+/** A cent of rounding is no difference. */
+function missesStatedNetPay(person: ImportedPerson): boolean {
+  const { statedNetPay: stated, isPaidAsStated } = person.sheetRow
+  if (stated === null || comparableTotals(person).some(({ netPay }) => isNearly(stated, netPay)))
+    return false
+  return !isPaidAsStated || findKeptAmounts(person, NET_PAY).length > 0
 }
 
 /** The stored amount after insurance decides the net pay, and does not follow the earnings. */
 function keptNetPay({ sheet, existing, rows }: SheetAndMonth): string[] {
-  const before = new Map(existing.map((row) => [keyOf(row), row]))
-  return pairWithMonth(sheet.rows, rows).flatMap(({ sheetRow, row }) => {
-    const stored = before.get(keyOf(row))
+  return pairWithMonth(sheet.rows, existing, rows).flatMap(({ sheetRow, row, stored }) => {
     if (!stored || stored.preTaxNetPay === null || sheetRow.preTaxNetPay !== null) return []
+    // A stated net pay has been compared already.
+    if (sheetRow.declaredNetPay !== undefined || sheetRow.statedNetPay !== null) return []
     const [from, to] = [stored, row].map((one) => computeTemporaryPayrollRowTotals(one).grossPay)
     if (from === to) return []
     return [

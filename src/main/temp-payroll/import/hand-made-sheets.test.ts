@@ -2,11 +2,14 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, beforeEach, test } from 'node:test'
-import { utils, write } from '@e965/xlsx'
+import { utils, type WorkSheet, write } from '@e965/xlsx'
 import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
 import { type HandMadeSheet, inventHandMadeSheet } from '../../../../tests/support/hired-sheets.ts'
 import { inventIdCard, inventSchool, storeSchool } from '../../../../tests/support/school.ts'
-import { withSchoolHiredStaff } from '../../../../tests/support/school-hired.ts'
+import {
+  storeSchoolHiredMonth,
+  withSchoolHiredStaff,
+} from '../../../../tests/support/school-hired.ts'
 import type { Cell } from '../../../../tests/support/workbooks.ts'
 import { formatMoneyZh } from '../../../shared/money.ts'
 import { computeTemporaryPayrollRowTotals } from '../../../shared/temp-payroll/row.ts'
@@ -31,30 +34,43 @@ after(() => business?.close())
 for (let first = 1; first <= SEED_COUNT; first += 100)
   test(`a sheet made by hand pays what it states, or the preview says what differs, from seed ${first}`, async () => {
     const made = Array.from({ length: 100 }, (_, index) => inventHandMadeSheet(first + index))
-    const book = utils.book_new()
-    for (const { sheet } of made) utils.book_append_sheet(book, sheet)
-    const { sheets } = await readWorkbookBuffer(write(book, { type: 'buffer', compression: true }))
-    for (const [at, handMade] of made.entries()) check(handMade, sheets[at], `seed ${first + at}`)
+    const sheets = await readBack(made.map(({ sheet }) => sheet))
+    const earlier = await readBack(made.map((handMade) => handMade.earlier ?? handMade.sheet))
+    for (const [at, handMade] of made.entries()) {
+      business.db.run('DELETE FROM temporary_payroll_periods')
+      if (handMade.earlier) storeSchoolHiredMonth(business.db, '2025-01', review(earlier[at]).rows)
+      check(handMade, sheets[at], `seed ${first + at}`)
+    }
   })
+
+async function readBack(sheets: readonly WorkSheet[]): Promise<WorkbookSheet[]> {
+  const book = utils.book_new()
+  for (const sheet of sheets) utils.book_append_sheet(book, sheet)
+  return (await readWorkbookBuffer(write(book, { type: 'buffer', compression: true }))).sheets
+}
+
+function review(sheet: WorkbookSheet) {
+  return reviewImport(business.db, parseTemporaryPayrollSheet(sheet), [], '2025-01')
+}
 
 function check(
   { people, netPayHeader, hidesSomebody }: HandMadeSheet,
   sheet: WorkbookSheet,
   seed: string,
 ) {
-  const parsed = parseTemporaryPayrollSheet(sheet)
-  const { rows, warnings, blockers } = reviewImport(business.db, parsed, [], '2025-01')
+  const { rows, warnings, blockers } = review(sheet)
   const said = [...warnings, ...blockers].join('\n')
   const context = `${seed}: ${said}`
   const namesOf = (list: readonly { name: string }[]) => list.map(({ name }) => name)
   assert.deepEqual(namesOf(rows), namesOf(people), context)
   let isReadInFull = !hidesSomebody
-  for (const [at, { name, net, unknown }] of people.entries()) {
+  for (const [at, { name, net, unknown, kept }] of people.entries()) {
     const paid = computeTemporaryPayrollRowTotals(rows[at]).netPay
     if (paid === net) continue
     isReadInFull = false
-    assert.ok(unknown.length, `${context}\n${name} gets ${paid} in place of ${net}`)
-    const differences = unknown.map(({ header, amount }) => [
+    const causes = [...unknown, ...kept]
+    assert.ok(causes.length, `${context}\n${name} gets ${paid} in place of ${net}`)
+    const differences = causes.map(({ header, amount }) => [
       header.replace(/\s/g, ''),
       formatMoneyZh(amount),
     ])
@@ -223,6 +239,24 @@ test('whom a corrected sheet lacks is named, as the month goes on paying them', 
   assert.equal(await saidOf(HAN, TANG, FENG), '')
   assert.equal(await saidOf(['董四', numberOf(4), 3000, 240]), '')
   assert.match(await saidOf(corrected[2]), /^冯　三：[^\n]*$/)
+})
+
+test('a column that a corrected sheet lacks is named, but not a tax that was taken over', async () => {
+  const stored = [...HEADER, '绩效工资', '个税']
+  await (await preview({ 表: [stored, [...HAN, 500, 0]] }, [], '2024-12')).commit()
+  const saidOf = async (netPayHeader: string, net: number) => {
+    const corrected = [...HEADER, netPayHeader]
+    return (await preview({ 表: [corrected, [...HAN, net]] }, [], '2024-12')).said
+  }
+  const named = /^韩一：.* 2,760.00，导入后.* 3,260.00.*“绩效工资” 500.00/
+  for (const header of ['实发金额', '实发合计']) assert.match(await saidOf(header, 2760), named)
+  assert.match(await saidOf('实发合计', 2760), /在“校聘工资”中打开此人清空，再重新导入/)
+
+  business.db.run(`
+    UPDATE temporary_payroll_records
+    SET personal_tax = 10, amount_sources_json =
+      json_set(amount_sources_json, '$."otherDeductions.personalTax"', 'manual')`)
+  for (const header of ['实发金额', '实发合计']) assert.equal(await saidOf(header, 3260), '')
 })
 
 test('an amount after insurance that the month keeps is named when the earnings change', async () => {

@@ -1,8 +1,7 @@
 /** Holds a workbook against its month, and finds everything that speaks against importing it. */
 
+import { formatMoneyZh } from '../../../shared/money.ts'
 import {
-  amountsDiffer,
-  DECLARED_TOTALS,
   parseTemporaryPayrollRows,
   type TemporaryRowIssue,
 } from '../../../shared/temp-payroll/checks.ts'
@@ -25,7 +24,13 @@ import {
   parseYearMonthKey,
   readTemporaryPayrollUnitContext,
 } from '../ledger/index.ts'
-import { findDifferences, pairWithMonth, RENAME_COLUMNS, unreadText } from './differences.ts'
+import { findDifferences } from './differences.ts'
+import {
+  explainDifference,
+  findWrongTotals,
+  type ImportedPerson,
+  pairWithMonth,
+} from './stated-totals.ts'
 import type { TemporaryPayrollSheetParse } from './workbook.ts'
 
 type Sheet = TemporaryPayrollSheetParse
@@ -61,7 +66,7 @@ export function reviewImport(
 
   const existing = current ? loadTemporaryPayrollRecords(db, current.id) : []
   const rows = mergeRows(existing, sheet.rows.map(copyLedgerRow), blockers)
-  checkDeclaredTotals(sheet, rows, findings)
+  checkDeclaredTotals(sheet, pairWithMonth(sheet.rows, existing, rows), findings)
   if (current?.has_manual_edits)
     findings.warnings.push(
       '本月含人工修改；以下列出全部旧值与新值，只有明确提供的不同值会更新，未提供字段保留。',
@@ -116,12 +121,13 @@ function mergeRows(
   }
 }
 
-function checkDeclaredTotals(sheet: Sheet, rows: TemporaryRowContent[], findings: Findings) {
-  for (const { sheetRow, row } of pairWithMonth(sheet.rows, rows)) {
-    const totals = computeTemporaryPayrollRowTotals(row)
-    for (const { declared, total, code, label } of DECLARED_TOTALS) {
-      const [stated, isComplete] = [sheetRow[declared], totals.complete[total]]
-      if (stated === undefined || (isComplete && !amountsDiffer(stated, totals[total]))) continue
+function checkDeclaredTotals(sheet: Sheet, people: readonly ImportedPerson[], findings: Findings) {
+  for (const person of people) {
+    const { sheetRow, row } = person
+    const paid = computeTemporaryPayrollRowTotals(row)
+    const wrong = findWrongTotals(person)
+    for (const { declared, total, code, label } of wrong) {
+      const isComplete = paid.complete[total]
       if (!isComplete && total === 'netPay' && sheet.compactNetBasis && row.preTaxNetPay !== null) {
         findings.warnings.push(
           `${row.name}：表内实发暂不能完整核实，已保留空白金额为待核实；当前实发仅为已填数据小计，不能正式输出`,
@@ -129,11 +135,13 @@ function checkDeclaredTotals(sheet: Sheet, rows: TemporaryRowContent[], findings
         continue
       }
       const fault = '与增量合并后的金额不一致或仍有未核实项'
-      const { unread } = sheetRow
-      const advice = total === 'netPay' && unread.length
-      findings.blockers.push(
-        `${sheetRow.name}：${label}不通过校验，${fault}${advice ? `；没有读入：${unreadText(unread)}，${RENAME_COLUMNS}` : ''}`,
-      )
+      const [stated, merged] = [sheetRow[declared] ?? 0, paid[total]].map(formatMoneyZh)
+      const amounts = isComplete ? `（表中 ${stated}，导入后 ${merged}）` : ''
+      // What is wrong with several totals is explained once.
+      const isLast = total === wrong.at(-1)?.total
+      const causes = isLast ? explainDifference(person, wrong, '，再重新导入') : []
+      const explained = causes.map(({ cause, advice }) => `；${cause}，${advice}`).join('')
+      findings.blockers.push(`${sheetRow.name}：${label}不通过校验，${fault}${amounts}${explained}`)
       findings.issues.push({ rowIndex: sheetRow.rowIndex, code, message: label + fault })
     }
   }
