@@ -149,7 +149,10 @@ function runList(
     const rows = selected().map((number, at) => ({ index: at + 1, number, type: 2205 }))
     element('preview').innerHTML =
       '<span class="top-btn" id="close">关闭</span><table id="vouchers"></table>'
-    element('close').onclick = () => element('preview').replaceChildren()
+    element('close').onclick = () => {
+      element('preview').replaceChildren()
+      grid.datagrid('reload')
+    }
     jQuery('#vouchers').datagrid({
       frozenColumns: [{ field: 'index', title: '序号' }],
       columns: [

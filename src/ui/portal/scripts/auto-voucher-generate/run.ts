@@ -17,7 +17,7 @@ import type {
 } from '../../../../shared/portal/rules/generation-rules.ts'
 import { fieldOf } from '../common/answers.ts'
 import { UnknownOutcomeError } from '../common/sending.ts'
-import type { Reporter, StatusKind } from '../common/status.ts'
+import { listFirst, type Reporter, type StatusKind } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
 import { callLedger } from './interfaces.ts'
 import {
@@ -27,8 +27,6 @@ import {
   savedFrom,
   showAsSelected,
 } from './page.ts'
-
-const MOST_NAMED = 6
 
 /** Saves group by group and stops at the first failure; what is saved by then stays. */
 export async function generateVouchers(
@@ -128,12 +126,6 @@ function leftOutLine(bills: PortalRow[]): string {
   return `待生成列表没有刷新。本页已保存或可能已保存的 ${bills.length} 条单据没有再处理：
 ${listFirst(bills.map(nameOfBill))}
 请重新打开“凭证生成”页，仍在列表中的再点一次“自动生成凭证”。`
-}
-
-function listFirst(lines: string[]): string {
-  const further = lines.length - MOST_NAMED
-  const named = lines.slice(0, MOST_NAMED)
-  return [...named, ...(further > 0 ? [`... 其余 ${further} 条`] : [])].join('\n')
 }
 
 function labelOf({ code, name }: ExpenseEco): string {

@@ -1,5 +1,7 @@
 import type { PortalPushOutcome } from '../../../../shared/portal/push-items.ts'
 
+const MOST_LISTED = 6
+
 export type StatusKind = 'info' | 'ok' | 'warn' | 'err' | 'closing'
 
 /** Begins each console line of a script; the portal page decides by it what goes into the logs. */
@@ -55,6 +57,13 @@ export type Reporter = ReturnType<typeof createReporter>
 
 export function traceLine(elapsedMs: number, text: string): string {
   return `+${(elapsedMs / 1000).toFixed(1)}s ${text}`
+}
+
+/** As many lines as a box has room for. */
+export function listFirst(lines: readonly string[]): string {
+  const further = lines.length - MOST_LISTED
+  const rest = further > 0 ? [`... 其余 ${further} 条`] : []
+  return [...lines.slice(0, MOST_LISTED), ...rest].join('\n')
 }
 
 export function showStatus(box: StatusBox, text: string, kind: StatusKind) {

@@ -1,9 +1,13 @@
 /** The list of payment notices (直接支付入账通知书). */
 
+import { rowKeyOf } from '../../../../shared/portal/generation/bills.ts'
+import { withSingleBlanks } from '../../../../shared/text.ts'
+import type { PortalAnswer } from '../common/answers.ts'
 import { succeeds } from '../common/attempts.ts'
-import { fire, isVisible, readableTextOf, selectAll } from '../common/elements.ts'
+import { fire, isVisible, readableTextOf, selectAll, shownTextOf } from '../common/elements.ts'
 import { reachableDocuments } from '../common/frames.ts'
-import { gridOf, isLoading } from '../common/grids.ts'
+import { gridOf, isLoading, tickRows } from '../common/grids.ts'
+import { shortened } from '../common/sending.ts'
 import { sleep, waitFor } from '../common/waiting.ts'
 import { status, trace } from './report.ts'
 import { CONFIG } from './settings.ts'
@@ -87,6 +91,40 @@ export function countSelected(page: Document): number {
   return noticeGrid(page)?.selections().length ?? new Set(marked).size
 }
 
+export interface SelectedNotices {
+  count: number
+  /** None where the list's rows can't be read. */
+  keys: string[]
+}
+
+export function readSelected(page: Document): SelectedNotices {
+  return { count: countSelected(page), keys: noticeGrid(page)?.selections().map(keyOf) ?? [] }
+}
+
+/** Selects just these and answers how the list shows the others; nothing unless all are there. */
+export function selectAgain(page: Document, { count, keys }: SelectedNotices) {
+  const grid = noticeGrid(page)
+  const isWanted = grid?.rows().map((row) => keys.includes(keyOf(row))) ?? []
+  const indexesOf = (wanted: boolean) =>
+    isWanted.flatMap((each, index) => (each === wanted ? index : []))
+  if (!grid || indexesOf(true).length !== count) return undefined
+  tickRows(grid, indexesOf(true))
+  return countSelected(page) === count
+    ? indexesOf(false).map((index) => drawnText(page, index))
+    : undefined
+}
+
+function keyOf(notice: PortalAnswer): string {
+  return rowKeyOf(notice) || JSON.stringify(notice)
+}
+
+function drawnText(page: Document, index: number): string {
+  const row = noticeView(page)?.querySelector<HTMLElement>(
+    `.datagrid-view2 [datagrid-row-index="${index}"]`,
+  )
+  return shortened(withSingleBlanks(shownTextOf(row ?? null)), 60)
+}
+
 function selectAllOnce(page: Document): boolean {
   const counts = () => ({ rows: countRows(page), selected: countSelected(page) })
   const before = counts()
@@ -100,13 +138,16 @@ function selectAllOnce(page: Document): boolean {
   return Boolean(byGrid || box)
 }
 
-function countRows(page: Document): number {
+export function countRows(page: Document): number {
   const body =
     page.querySelector('.datagrid-view2 .datagrid-body') ?? page.querySelector('.datagrid-body')
   return noticeGrid(page)?.rows().length ?? body?.querySelectorAll('tr.datagrid-row').length ?? 0
 }
 
 function noticeGrid(page: Document) {
-  const view = page.querySelector('table.datagrid-btable')?.closest('.datagrid-view')
-  return gridOf(view?.previousElementSibling)
+  return gridOf(noticeView(page)?.previousElementSibling)
+}
+
+function noticeView(page: Document) {
+  return page.querySelector('table.datagrid-btable')?.closest('.datagrid-view')
 }

@@ -6,6 +6,7 @@ import {
   addressValue,
   countSelected,
   findNoticeListDoc,
+  readSelected,
   selectAllRows,
   setPageSize,
   waitForNoticeRows,
@@ -30,7 +31,7 @@ const TEXTS = {
   },
 }
 
-/** Selects the notices and answers the rows of their vouchers; nothing without a notice list. */
+/** Selects the notices and opens their vouchers; nothing without a notice list. */
 export async function prepareNoticeListAndOpenVoucher(mode: MergeMode, unit: TargetUnit) {
   const page = findNoticeListDoc()
   if (!page) return undefined
@@ -41,7 +42,8 @@ export async function prepareNoticeListAndOpenVoucher(mode: MergeMode, unit: Tar
   if (tickedByHand) status(`沿用手工勾选的 ${tickedByHand} 条记录...`)
   else await selectWholeList(page, TEXTS[mode])
   await sleep(tickedByHand ? 400 : 600)
-  return openVouchers(page)
+  const notices = readSelected(page)
+  return { notices, rows: await openVouchers(page) }
 }
 
 function assertNoticeTab(page: Document, mode: MergeMode) {

@@ -2,12 +2,22 @@ import { confirmDialog } from '../common/buttons.ts'
 import { watchComplaints } from '../common/complaints.ts'
 import { click, findButton, findByText } from '../common/elements.ts'
 import { sleep, waitFor } from '../common/waiting.ts'
-import { findNoticeListDoc, selectAllRows, waitForNoticeRows } from './notice-list.ts'
+import {
+  countRows,
+  findNoticeListDoc,
+  type SelectedNotices,
+  selectAgain,
+  selectAllRows,
+  waitForNoticeRows,
+} from './notice-list.ts'
 import { status, trace } from './report.ts'
 import { diagnoseDocuments } from './voucher-list.ts'
 
-/** Registers every notice that the list shows; throws the reason when it gets no further. */
-export async function completeRegistration() {
+/**
+ * Registers the notices that were merged, or all that the list shows when these are not known.
+ * Answers those that have come since. Throws the reason when it gets no further.
+ */
+export async function completeRegistration(merged?: SelectedNotices): Promise<string[]> {
   step('正在关闭凭证预览...')
   const closer = findByText('关闭', { selector: 'span.top-btn' })
   if (closer) click(closer)
@@ -16,8 +26,7 @@ export async function completeRegistration() {
   const page = findNoticeListDoc()
   if (!page) throw new Error('未回到入账通知书列表')
   step('正在等待列表并重新全选...')
-  await waitForNoticeRows(page)
-  if ((await selectAllRows(page)) !== 'selected') throw new Error('回到列表后未能全选待登记记录')
+  const others = await selectMerged(page, merged)
   await sleep(600)
 
   step('正在点击“登记”...')
@@ -36,6 +45,29 @@ export async function completeRegistration() {
   await sleep(1500)
   const complaint = findComplaint()
   if (complaint) throw new Error(complaint)
+  return others
+}
+
+/** Never to select all where the list shows more than was merged. */
+export function adviseByHand(merged?: SelectedNotices): string {
+  const page = findNoticeListDoc()
+  const isLonger = page && merged?.count && countRows(page) > merged.count
+  const selecting = isLonger ? '只勾选已合并的通知书' : '全选'
+  return `请手工完成收尾：关闭预览 → 回列表${selecting} → 点“登记” → 点“确定”。`
+}
+
+async function selectMerged(page: Document, merged?: SelectedNotices): Promise<string[]> {
+  const rowCount = await waitForNoticeRows(page)
+  if (!merged?.count || rowCount <= merged.count) {
+    if ((await selectAllRows(page)) !== 'selected') throw new Error('回到列表后未能全选待登记记录')
+    return []
+  }
+  const others = selectAgain(page, merged)
+  if (!others)
+    throw new Error(
+      `列表比合并时多了 ${rowCount - merged.count} 条通知书，未能认出已合并的 ${merged.count} 条`,
+    )
+  return others
 }
 
 function confirmRegistration(): boolean {

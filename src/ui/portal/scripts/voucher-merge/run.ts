@@ -1,10 +1,11 @@
 import type { PDFDocument } from '@cantoo/pdf-lib'
 import type { TargetUnit } from '../../../../shared/portal/units.ts'
 import { messageOf } from '../../../../shared/text.ts'
-import type { PortalScriptResult } from '../common/status.ts'
+import { listFirst, type PortalScriptResult } from '../common/status.ts'
 import { sleep } from '../common/waiting.ts'
+import type { SelectedNotices } from './notice-list.ts'
 import { prepareNoticeListAndOpenVoucher } from './preparation.ts'
-import { completeRegistration } from './registration.ts'
+import { adviseByHand, completeRegistration } from './registration.ts'
 import { getTrace, status, trace } from './report.ts'
 import { CONFIG, type MergeMode, RECOVERY_HINT } from './settings.ts'
 import { openVoucherPdf } from './viewer.ts'
@@ -33,10 +34,9 @@ export async function mergeVouchers(mode: MergeMode, unit: TargetUnit): Promise<
   if (!composer)
     return refuse('PDF 合并库加载失败，请重新打开一体化对接页后再试。', 'composer missing')
   try {
-    const rows =
-      findVoucherRowsRecursively() ??
-      (await prepareNoticeListAndOpenVoucher(mode, unit)) ??
-      findRowsRecursively()
+    const openedByHand = findVoucherRowsRecursively()
+    const opened = openedByHand ? undefined : await prepareNoticeListAndOpenVoucher(mode, unit)
+    const rows = openedByHand ?? opened?.rows ?? findRowsRecursively()
     if (!rows) return refuse(NO_ROWS[mode], 'rows missing')
 
     const merged = await composer.createDocument()
@@ -48,7 +48,7 @@ export async function mergeVouchers(mode: MergeMode, unit: TargetUnit): Promise<
       tellFailures(failedCount, reasons)
       return counts
     }
-    if (mode === 'pending') return { ...counts, registered: await register() }
+    if (mode === 'pending') return { ...counts, registered: await register(opened?.notices) }
     status('已登记凭证全部下载合并成功。', 'ok', 3000)
     return { ...counts, registered: false, mode }
   } catch (error) {
@@ -138,20 +138,23 @@ function tellFailures(count: number, reasons: string[]) {
   )
 }
 
-async function register(): Promise<boolean> {
+async function register(merged?: SelectedNotices): Promise<boolean> {
   status('全部下载合并成功，正在完成登记...', 'ok')
   // Meanwhile the core stores the download.
   await sleep(1500)
   try {
-    await completeRegistration()
-    status('全部下载合并并登记完成。', 'ok', 4000)
+    const others = await completeRegistration(merged)
+    const done = '全部下载合并并登记完成。'
+    if (!others.length) status(done, 'ok', 4000)
+    else
+      status(
+        `${done}\n列表里另有 ${others.length} 条通知书没有合并，也没有登记：\n${listFirst(others)}\n请再点一次“自动合并”。`,
+        'warn',
+      )
     return true
   } catch (error) {
     trace('自动登记未完成', messageOf(error))
-    status(
-      `合并下载已成功，但自动登记未完成：${messageOf(error)}\n请手工完成收尾：关闭预览 → 回列表全选 → 点“登记” → 点“确定”。`,
-      'warn',
-    )
+    status(`合并下载已成功，但自动登记未完成：${messageOf(error)}\n${adviseByHand(merged)}`, 'warn')
     return false
   }
 }

@@ -16,6 +16,8 @@ const bench = useToolBench('voucher-merge/main.ts', noticeRegistration)
 const open = () => bench.open(NOTICE_PAGE, { autoStart: false, unit: SCHOOL_UNIT })
 const registered = () =>
   bench.state().notices.flatMap((each) => (each.isRegistered ? each.number : []))
+const shown = () =>
+  bench.view.run(`document.getElementById('salary-voucher-merge-status').textContent`)
 const failSecond = (times: number) =>
   bench.portal.misbehave('voucher.pdf', {
     answer: 'login-page',
@@ -72,14 +74,38 @@ test('a voucher that comes late does not pass for the next one', async () => {
   assert.deepEqual(registered(), [])
 })
 
+const arrivals: [name: string, changed: object, registered: number[], said: RegExp][] = [
+  ['is named and left', {}, [1, 2, 3], /登记完成。\n列表里另有 1 条.*\n5 .*\n请再点一次/],
+  [
+    'stops the registration unless all others are known',
+    { agency: `${SCHOOL_UNIT.unitImportCode} ` },
+    [],
+    /多了 1 条.*已合并的 3 条\n.*只勾选已合并/,
+  ],
+]
+for (const [name, changed, expected, said] of arrivals)
+  test(`a notice that arrives while others are merged ${name}`, async () => {
+    const { notices } = bench.state()
+    bench.portal.misbehave('voucher.pdf', {
+      answer: 500,
+      when({ query }) {
+        if (query.number !== '2') return false
+        notices.unshift({ ...notices[0], number: 5 })
+        Object.assign(notices[1], changed)
+        return false
+      },
+    })
+    await open()
+    await merge('#my-merge-btn')
+    assert.deepEqual(registered(), expected)
+    assert.match(await shown(), said)
+  })
+
 test('a registration that the portal refuses is not called complete', async () => {
   bench.portal.misbehave('notices/register', { answer: { message: '登记失败' } })
   await open()
   await merge('#my-merge-btn')
-  assert.match(
-    await bench.view.run(`document.getElementById('salary-voucher-merge-status').textContent`),
-    /自动登记未完成：一体化提示“登记失败”/,
-  )
+  assert.match(await shown(), /自动登记未完成：一体化提示“登记失败”\n.*全选/)
 })
 
 test('已登记合并 works only in its own tab, on what was ticked, and never registers', async () => {
