@@ -49,6 +49,12 @@ export const payrollRunsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
+  /** An earlier month that was never closed, and that can still be generated. */
+  findMonthLeftOpen: request<() => Period | null>('monthly-payroll:find-month-left-open', {
+    module: 'payroll',
+    permission: 'payroll.view',
+    sensitiveLevel: 'internal',
+  }),
   updateMonthlyPayrollPushStatus: request<
     (runId: number, target: PushTarget, status: PortalPushStatus) => MonthlyPayrollRun
   >('monthly-payroll:update-push-status', {

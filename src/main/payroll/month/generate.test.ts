@@ -196,10 +196,15 @@ test('a month that was left open is finished later, and bears its last day', asy
   await core.login()
   await core.sql('UPDATE monthly_payroll_runs SET is_outdated = 1')
   const { run, report } = await generateMonth(core, input)
-  assert.deepEqual([run.month, run.isMonthLeftOpen], [3, true])
+  assert.equal(run.month, 3)
   assert.deepEqual(rowsOf(report, '报销凭证')[0].slice(10, 13), [2025, 3, 31])
   const april = await runPreprocess(core, { ...input, month: 4 })
   assert.match(april.warnings[0], /请先完成上月月结/)
+
+  for (const { id } of await listRuns(core)) await core.request('monthly-payroll:delete-run', id)
+  const leftOpen = await core.request('monthly-payroll:find-month-left-open')
+  assert.deepEqual(leftOpen, { year: 2025, month: 3 })
+  await generateMonth(core, input)
 })
 
 test('who is paid twice is named first: as active and retired, or one subsidy in two worksheets', async () => {

@@ -1,5 +1,7 @@
 import { requests } from '../../../shared/requests/index.ts'
+import { getDatabaseSync } from '../../app/database/index.ts'
 import { handle } from '../../app/requests/index.ts'
+import { findMonthLeftOpen } from './left-open.ts'
 import { listMonthlyPayrollRunListItems } from './list.ts'
 import { recordMonthlyPayrollPushFileResult } from './push-results.ts'
 import {
@@ -15,6 +17,7 @@ export function registerPayrollRunsIpc() {
       period && { year: Number(period.year), month: Number(period.month) },
     ),
   )
+  handle(requests.findMonthLeftOpen, () => findMonthLeftOpen(getDatabaseSync()) ?? null)
   handle(requests.deleteMonthlyPayrollRun, (id) => deleteMonthlyPayrollRun(Number(id)))
   handle(requests.assertMonthlyPayrollRunPushable, (id) =>
     assertMonthlyPayrollRunPushable(Number(id)),

@@ -4,7 +4,7 @@ import type { Connection } from '../../app/database/index.ts'
 import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
 
 /**
- * The earlier month that the salary tables still hold and that has runs but no close. It can be
+ * The earlier month that the salary tables still hold and that has had runs but no close. It can be
  * generated again: otherwise an outdated run could never be closed once its month is over.
  */
 export function findMonthLeftOpen(db: Connection): Period | undefined {
@@ -17,7 +17,17 @@ export function findMonthLeftOpen(db: Connection): Period | undefined {
     WHERE year = ? AND month = ?`,
     [held.year, held.month],
   )
-  return runs?.count && !runs.closed ? held : undefined
+  if (runs?.closed) return undefined
+  return runs?.count || hasDeletedRun(db, held) ? held : undefined
+}
+
+function hasDeletedRun(db: Connection, { year, month }: Period) {
+  const sql = `
+    SELECT 1
+    FROM record_change_logs
+    WHERE table_name = 'monthly_payroll_runs' AND action = 'delete' AND json_valid(before_values)
+      AND before_values ->> 'year' = ? AND before_values ->> 'month' = ?`
+  return db.get(sql, [year, month]) !== undefined
 }
 
 function periodOfTables() {

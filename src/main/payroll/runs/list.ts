@@ -1,11 +1,10 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
 import type { PayrollReconciliation } from '../../../shared/payroll/outputs/report.ts'
 import type { MonthlyPayrollRunListItem } from '../../../shared/payroll/runs/runs.ts'
-import { type Period, payrollPeriodKey, samePeriod } from '../../../shared/periods.ts'
+import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { getDatabaseSync, type Row } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { hasAutomaticMonthCloseReceipt } from '../history/index.ts'
-import { findMonthLeftOpen } from './left-open.ts'
 import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
 
 /** The newest first. Snapshots are large, so the database takes the review out of them. */
@@ -28,8 +27,6 @@ export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollR
   }))
   const tookMs = Math.round(performance.now() - startedAt)
   writeLog('info', 'perf:list-runs', `lite ${items.length} 条，耗时 ${tookMs}ms`)
-  const leftOpen = findMonthLeftOpen(getDatabaseSync())
-  for (const run of items) run.isMonthLeftOpen = !!leftOpen && samePeriod(run, leftOpen)
   return attachIncompleteCloseFlags(items)
 }
 

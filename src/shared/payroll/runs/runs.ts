@@ -57,8 +57,6 @@ export interface MonthlyPayrollRun extends Period, RunTotals {
   createdAt: string
   /** Only in lists and on open runs: a close of the month stopped after it had sealed the month. */
   canCancelIncompleteMonthClose?: boolean
-  /** An earlier month that was never closed, and that can still be generated. */
-  isMonthLeftOpen?: boolean
 }
 
 /** A run as it is listed: of its snapshot only the review is read. */

@@ -19,6 +19,7 @@ import type {
 import type { SourceFileVersion } from '../../../shared/payroll/sources/sources.ts'
 import {
   formatPeriodZh,
+  type Period,
   payrollPeriodKey,
   periodOfDate,
   samePeriod,
@@ -64,7 +65,10 @@ export function useMonthState() {
     () => runs.value.find(({ id }) => id === selectedRunId.value) ?? newestRun.value,
   )
   const isClosed = computed(() => runs.value.some(({ archivedAt }) => archivedAt))
-  const isLeftOpen = computed(() => runs.value.some(({ isMonthLeftOpen }) => isMonthLeftOpen))
+  const monthLeftOpen = shallowRef<Period | null>(null)
+  const isLeftOpen = computed(
+    () => !!monthLeftOpen.value && samePeriod(monthLeftOpen.value, period.value),
+  )
 
   const loadedVersions = shallowRef<SourceFileVersion[]>([])
   // Until the new month's list has come, the old month's files must not count.
@@ -86,12 +90,14 @@ export function useMonthState() {
     const isLatest = runReads.begin()
     runsLoading.value = true
     try {
-      const [answer] = await Promise.all([
+      const [answer, leftOpen] = await Promise.all([
         callInBackground(salaryApi.listMonthlyPayrollRuns, period.value),
+        callInBackground(salaryApi.findMonthLeftOpen),
         reloadVersions(),
       ])
       if (!isLatest()) return
       loadedRuns.value = answer
+      monthLeftOpen.value = leftOpen
       runsFailure.value = ''
     } catch (error) {
       if (isLatest()) runsFailure.value = errorMessage(error, '读取工资报账历史失败')
