@@ -97,7 +97,10 @@ test('a month is closed, opened again and closed again', async () => {
   assert.equal(existsSync(archiveDir), false)
   assert.deepEqual(await core.sql('SELECT id FROM history_salary_periods'), [])
 
-  await assert.rejects(closeMonth(core, run.id), /不能月结/)
+  await assert.rejects(
+    closeMonth(core, run.id),
+    /^2025年3月反月结后还没有重新生成导入文件，不能月结/,
+  )
   const reused = await generateMonth(core, input)
   assert.equal(reused.run.id, run.id)
   assert.ok(existsSync(reused.report.voucherImportPath ?? ''))

@@ -7,7 +7,11 @@ import { mkdirSync } from 'node:fs'
 import { formatLocalDate } from '../../../shared/dates.ts'
 import type { MonthCloseResult, PeriodAdvance } from '../../../shared/payroll/month/month.ts'
 import { outputPathsOf, RUN_OUTPUT_FILES } from '../../../shared/payroll/runs/run-files.ts'
-import { type MonthlyPayrollRun, RUN_TOTALS } from '../../../shared/payroll/runs/runs.ts'
+import {
+  type MonthlyPayrollRun,
+  RUN_TOTALS,
+  runCloseObstacle,
+} from '../../../shared/payroll/runs/runs.ts'
 import { formatPeriodZh, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import type { TemporaryMonthCloseReceipt } from '../../../shared/temp-payroll/close-receipt.ts'
 import { now } from '../../app/clock.ts'
@@ -105,8 +109,8 @@ function findEarlierClose(requested: MonthlyPayrollRun, runs: MonthlyPayrollRun[
 function chooseRunToClose(open: MonthlyPayrollRun[]): MonthlyPayrollRun {
   const run = open.find(({ isOutdated }) => !isOutdated)
   if (!run) throw new Error('本月报表已过期，请重新生成报表后再月结。')
-  if (!run.sourceSocialPath || !run.insuranceImportPath)
-    throw new Error(`${formatPeriodZh(run)}社保文件未补齐，当前只是工资阶段结果，不能月结。`)
+  const obstacle = runCloseObstacle(run)
+  if (obstacle) throw new Error(formatPeriodZh(run) + obstacle)
   return run
 }
 

@@ -64,3 +64,11 @@ export interface MonthlyPayrollRunListItem extends MonthlyPayrollRun {
   reconciliation: PayrollReconciliation | null
   hasReportSnapshot: boolean
 }
+
+/** Why an open run can't be closed; nothing when it can. */
+export function runCloseObstacle(run: MonthlyPayrollRun): string | undefined {
+  if (run.isOutdated) return '报表已过期，请重新生成报表后再月结。'
+  if (!run.sourceSocialPath) return '社保文件未补齐，当前只是工资阶段结果，不能月结。'
+  if (!run.insuranceImportPath)
+    return '反月结后还没有重新生成导入文件，不能月结。请先点“工资报账”，再月结。'
+}

@@ -30,7 +30,11 @@ test('a closed run is displayed before later ones', () => {
 
 const guidances: [Partial<MonthlyPayrollRun>, string][] = [
   [{}, '可发起月结。'],
-  [{ insuranceImportPath: null }, '暂不满足月结条件。'],
+  [{ sourceSocialPath: null, insuranceImportPath: null }, '暂不满足月结条件。'],
+  [
+    { insuranceImportPath: null },
+    '反月结后还没有重新生成导入文件，不能月结。请先点“工资报账”，再月结。',
+  ],
   [{ isOutdated: true, outdatedReason: ' 工资已修改 ' }, '已过期——工资已修改'],
   [{ isOutdated: true, archivedAt: '2025-03-31' }, '已月结。本月不能再做工资报账或重新生成报表。'],
 ]

@@ -2,9 +2,10 @@
 
 import { reactive, ref } from 'vue'
 import { RUN_OUTPUT_FILES, type RunImportFiles } from '../../../../shared/payroll/runs/run-files.ts'
-import type {
-  MonthlyPayrollRun,
-  MonthlyPayrollRunListItem,
+import {
+  type MonthlyPayrollRun,
+  type MonthlyPayrollRunListItem,
+  runCloseObstacle,
 } from '../../../../shared/payroll/runs/runs.ts'
 import { formatPeriodZh } from '../../../../shared/periods.ts'
 import { salaryApi } from '../../../bridge.ts'
@@ -16,17 +17,12 @@ import {
   showToast,
 } from '../../../kit/index.ts'
 import type { MonthState } from '../month-state.ts'
-import { isClosable, leftFilesNotice, monthClosedMessage } from './runs.ts'
+import { leftFilesNotice, monthClosedMessage } from './runs.ts'
 
 export function useRunActions(month: MonthState) {
   const closePayrollMonth = useRunDeed('月结失败', async (run) => {
-    if (!isClosable(run))
-      return showToast(
-        'warning',
-        run.isOutdated
-          ? '本月报表已过期，请重新生成报表后再月结'
-          : '社保文件未补齐，当前只是工资阶段结果，不能月结',
-      )
+    const obstacle = runCloseObstacle(run)
+    if (obstacle) return showToast('warning', obstacle)
     const message = `${run.year}年${run.month}月结后，本月不能再报账或重新生成报表。`
     if (!(await confirmDeed({ title: '工资月结', message, deed: '确认月结' }))) return
     const closed = await month.during(

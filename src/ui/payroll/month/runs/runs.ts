@@ -1,7 +1,7 @@
 /** What the page says of a month's runs. */
 
 import type { MonthCloseResult } from '../../../../shared/payroll/month/month.ts'
-import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
+import { type MonthlyPayrollRun, runCloseObstacle } from '../../../../shared/payroll/runs/runs.ts'
 import { formatPeriodZh, type Period, periodOfKey } from '../../../../shared/periods.ts'
 import type { Tag } from '../labels.ts'
 
@@ -19,10 +19,6 @@ export function newestRunOf<Run extends MonthlyPayrollRun>(runs: readonly Run[])
   return runs.toSorted((a, b) => Number(!!b.archivedAt) - Number(!!a.archivedAt) || b.id - a.id)[0]
 }
 
-export function isClosable(run: MonthlyPayrollRun): boolean {
-  return !run.archivedAt && !run.isOutdated && !!run.sourceSocialPath && !!run.insuranceImportPath
-}
-
 /** The guidance line. `createdAt` is the run's time as it is to be shown. */
 export function runGuidance(run: MonthlyPayrollRun | undefined, createdAt = ''): Tag {
   if (!run) return { label: '本月暂无报账记录。', type: 'info' }
@@ -33,7 +29,9 @@ export function runGuidance(run: MonthlyPayrollRun | undefined, createdAt = ''):
   const reason = run.outdatedReason?.trim()
   if (run.archivedAt?.trim()) return said('已月结。本月不能再做工资报账或重新生成报表。', 'info')
   if (run.isOutdated) return said(reason ? `已过期——${reason}` : '已过期。', 'warning')
-  return isClosable(run) ? said('可发起月结。', 'success') : said('暂不满足月结条件。', 'warning')
+  if (!run.sourceSocialPath) return said('暂不满足月结条件。', 'warning')
+  const obstacle = runCloseObstacle(run)
+  return obstacle ? said(obstacle, 'warning') : said('可发起月结。', 'success')
 }
 
 export function runStateTag(run: MonthlyPayrollRun): Tag {
