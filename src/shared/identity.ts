@@ -24,6 +24,16 @@ export function normalizeCodeKey(value: unknown): string {
 }
 
 /**
+ * The form in which bank accounts are stored, compared and sent: banks print them in groups of four.
+ * Hyphens and letters are part of some.
+ */
+export function normalizeAccount(value: unknown): string {
+  return String(value ?? '')
+    .replace(/[\s\p{Cf}]+/gu, '')
+    .replace(/[０-９]/g, (digit) => digit.normalize('NFKC'))
+}
+
+/**
  * The form in which people's names are compared: offices space a name of two signs to the width of
  * three, and write the middle dot of a long one in several ways.
  */

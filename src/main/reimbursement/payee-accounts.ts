@@ -1,19 +1,40 @@
 /** The dictionary of bank accounts, asked by payee. */
 
 import { formatLocalDateTime } from '../../shared/dates.ts'
-import { normalizeNameKey } from '../../shared/identity.ts'
+import { normalizeAccount, normalizeNameKey } from '../../shared/identity.ts'
 import type { BankAccount, ConfirmedPart, PayeeAccount } from '../../shared/reimbursement/tables.ts'
-import { toTrimmedText, withAsciiBrackets, withoutBlanks } from '../../shared/text.ts'
+import { toTrimmedText, withAsciiBrackets } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
-import { type Connection, insertRow, updateRow } from '../app/database/index.ts'
+import { type Connection, insertRow, type Row, updateRow } from '../app/database/index.ts'
 import { listNamesakes } from '../personnel/index.ts'
 
-/** The oldest first. */
+/** The oldest first; an account that two rows write in two ways is answered once. */
 export function listAccountsOf(db: Connection, payee: unknown): BankAccount[] {
-  const key = normalizeNameKey(payee)
-  return db
-    .all<BankAccount>('SELECT * FROM bank_account ORDER BY id')
-    .filter(({ payee_name }) => key && normalizeNameKey(payee_name) === key)
+  const byAccount = Map.groupBy(listRowsOf(db, payee), accountOf)
+  return [...byAccount.values()].map((rows) => rows.find((row) => row.payee_bank) ?? rows[0])
+}
+
+/**
+ * The account as it is to be stored. A row that has it in another way of writing is rewritten first,
+ * so that the unique column knows the two for one.
+ */
+function claimAccount(db: Connection, value: unknown): string {
+  const account = normalizeAccount(value)
+  const writtenOtherwise = db.all<BankAccount>(`
+    SELECT id, payee_account
+    FROM bank_account
+    WHERE payee_account GLOB '*[^0-9A-Za-z-]*'
+    ORDER BY id`)
+  const twin = writtenOtherwise.find((row) => accountOf(row) === account)
+  if (twin && !isInDictionary(db, account))
+    updateRow(db, 'bank_account', twin.id, { payee_account: account })
+  return account
+}
+
+/** For every row that goes into the dictionary. */
+export function withClaimedAccount<Values extends Row>(db: Connection, values: Values): Values {
+  const { payee_account } = values
+  return payee_account ? { ...values, payee_account: claimAccount(db, payee_account) } : values
 }
 
 /** Two colleagues of one name may have an account each: only the clerk knows who is meant. */
@@ -28,25 +49,48 @@ export function isNamesake(db: Connection, payee: unknown): boolean {
  */
 export function rememberAccount(db: Connection, payee: PayeeAccount, confirmed?: ConfirmedPart) {
   const name = toTrimmedText(payee.payee_name)
-  const [bank, account] = [toTrimmedText(payee.payee_bank), toTrimmedText(payee.payee_account)]
+  const bank = toTrimmedText(payee.payee_bank)
+  const account = claimAccount(db, payee.payee_account)
   const own = listAccountsOf(db, name)
-  const same = own.find((row) => withoutBlanks(row.payee_account) === withoutBlanks(account))
+  const same = own.find((row) => accountOf(row) === account)
   const known = same ?? (isNamesake(db, name) ? undefined : own.at(0))
   if (!known) {
     if (!name || !(account || (bank && !own.length))) return
-    const created_at = formatLocalDateTime(now())
-    const { source = null } = payee
-    const row = { payee_name: name, payee_bank: bank, payee_account: account, created_at, source }
-    insertRow(db, 'bank_account', row)
-  } else if (confirmed === 'account' || (confirmed && same) || !own.some(hasAccount))
+    insertRow(db, 'bank_account', {
+      payee_name: name,
+      payee_bank: bank,
+      // Two empty texts would collide.
+      payee_account: account || null,
+      created_at: formatLocalDateTime(now()),
+      source: payee.source ?? null,
+    })
+  } else if (confirmed === 'account' || (confirmed && same) || !own.some(accountOf)) {
+    // Left behind, they would bring the old card back.
+    for (const row of listRowsOf(db, name))
+      if (row.id !== known.id && accountOf(row) === accountOf(known))
+        db.run('DELETE FROM bank_account WHERE id = ?', [row.id])
+    // Another payee may have the plain writing, from when the two were not known for one.
+    const isTaken = same && isInDictionary(db, account)
     updateRow(db, 'bank_account', known.id, {
       payee_bank: bank || known.payee_bank,
-      payee_account: account || known.payee_account,
+      payee_account: (isTaken ? '' : account) || known.payee_account,
     })
+  }
 }
 
-function hasAccount({ payee_account }: BankAccount): boolean {
-  return toTrimmedText(payee_account) !== ''
+function listRowsOf(db: Connection, payee: unknown): BankAccount[] {
+  const key = normalizeNameKey(payee)
+  return db
+    .all<BankAccount>('SELECT * FROM bank_account ORDER BY id')
+    .filter(({ payee_name }) => key && normalizeNameKey(payee_name) === key)
+}
+
+function accountOf({ payee_account }: BankAccount): string {
+  return normalizeAccount(payee_account)
+}
+
+function isInDictionary(db: Connection, account: string): boolean {
+  return db.get('SELECT 1 FROM bank_account WHERE payee_account = ?', [account]) !== undefined
 }
 
 /** A name that differs from the dictionary's only in the width of its brackets becomes that. */

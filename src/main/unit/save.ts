@@ -3,6 +3,7 @@ import {
   DEFAULT_UNIT_SETTINGS,
   UNIT_PAYMENT_MEMBERS,
   type UnitSettings,
+  withPlainAccounts,
 } from '../../shared/app/settings.ts'
 import type { Connection } from '../app/database/index.ts'
 import { membersWithValue, readUnitSettings, writeJsonSetting } from '../app/settings/index.ts'
@@ -29,7 +30,7 @@ export function saveUnitSettings(db: Connection, input: Partial<UnitSettings>): 
     ...pick(current, (member) => KEPT_WHEN_ABSENT.some((kept) => kept === member)),
     ...membersWithValue(input),
   }
-  const wanted: UnitSettings = { ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given }
+  const wanted = withPlainAccounts({ ...structuredClone(DEFAULT_UNIT_SETTINGS), ...given })
 
   if (!isSameIdentity(current, given)) assertUnitIsNotLocked(db)
   const settings = getUnitSettingsLockState(db).locked

@@ -1,3 +1,5 @@
+import { normalizeAccount } from '../identity.ts'
+
 /** A salary type of the portal, in the portal's own words. */
 export interface SalaryExportType {
   saltype_id: string
@@ -83,6 +85,15 @@ export const UNIT_PAYMENT_MEMBERS = [
   'housingPayeeBank',
   'housingPayeeAccount',
 ] as const
+
+export function withPlainAccounts(unit: UnitSettings): UnitSettings {
+  return {
+    ...unit,
+    socialPayeeAccount: normalizeAccount(unit.socialPayeeAccount),
+    taxPayeeAccount: normalizeAccount(unit.taxPayeeAccount),
+    housingPayeeAccount: normalizeAccount(unit.housingPayeeAccount),
+  }
+}
 
 /** Business rows fix who the unit is; `tables` names where they lie. */
 export interface UnitSettingsLockState {

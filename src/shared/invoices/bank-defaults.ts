@@ -1,3 +1,4 @@
+import { normalizeAccount } from '../identity.ts'
 import type { BankAccount } from '../reimbursement/tables.ts'
 import { toTrimmedText } from '../text.ts'
 import { normalizePayeeName } from './classification.ts'
@@ -55,13 +56,13 @@ export function putNoteFirst(row: ParsedInvoiceRow, note: string) {
 
 function applyBankCandidates(row: ParsedInvoiceRow, candidates: readonly BankCandidate[]) {
   const bank = toTrimmedText(row.payee_bank)
-  const account = toTrimmedText(row.payee_account)
+  const account = normalizeAccount(row.payee_account)
   const payee = `收款人"${row.payee_name}"`
   if (candidates.length === 1) {
     const [known] = candidates
     const differences = [
       describeBankDifference('开户行', bank, known.payee_bank),
-      describeBankDifference('账号', account, known.payee_account),
+      describeBankDifference('账号', account, normalizeAccount(known.payee_account)),
     ].filter(Boolean)
     if (differences.length) putNoteFirst(row, `${BANK_CHECK_TAG} ${differences.join('；')}`)
     else if (!bank && !account) {

@@ -1,10 +1,10 @@
 /** What the lists make of a stored invoice. */
 
-import { normalizeNameKey } from '../identity.ts'
+import { normalizeAccount, normalizeNameKey } from '../identity.ts'
 import { readNumber } from '../numbers.ts'
 import { isInvoiceOpen } from '../reimbursement/ledger.ts'
 import { type BankAccount, type TableRow, textOf } from '../reimbursement/tables.ts'
-import { toTrimmedText, withoutBlanks } from '../text.ts'
+import { toTrimmedText } from '../text.ts'
 import { BANK_CHECK_TAG } from './bank-defaults.ts'
 
 interface PayeeAccounts {
@@ -83,9 +83,9 @@ export function isPaidToUnit(invoice: TableRow, unitName: string): boolean {
 
 export function bankNeedsChecking(invoice: TableRow, banks: BankMap): boolean {
   if (textOf(invoice.notes).includes(BANK_CHECK_TAG)) return true
-  const account = withoutBlanks(invoice.payee_account)
+  const account = normalizeAccount(invoice.payee_account)
   const known = banks.get(normalizeNameKey(invoice.payee_name))?.accounts ?? []
-  const numbers = known.flatMap((it) => withoutBlanks(it.account) || [])
+  const numbers = known.flatMap((it) => normalizeAccount(it.account) || [])
   return account !== '' && numbers.length > 0 && !numbers.includes(account)
 }
 

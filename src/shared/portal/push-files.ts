@@ -1,5 +1,6 @@
 /** A run's voucher and insurance files as the portal page gets them. */
 
+import { normalizeAccount } from '../identity.ts'
 import { type PortalPayRecord, procurementCodeOf } from '../reimbursement/portal-records.ts'
 import { toTrimmedText } from '../text.ts'
 
@@ -29,7 +30,7 @@ export function insuranceRecordsOf(rows: readonly unknown[][]): PortalPayRecord[
         pay_sum_amt: cell(5) || '0',
         payee_acct_name: cell(6),
         payee_acct_bank_name: cell(7),
-        payee_acct_no: cell(8),
+        payee_acct_no: normalizeAccount(cell(8)),
         operate_user: cell(9),
         audit_user: cell(10),
         hold1: cell(11),

@@ -1,5 +1,6 @@
 /** The first output of a version freezes it; every later one is made from that record. */
 
+import { normalizeAccount } from '../identity.ts'
 import { isRecord, parseJsonRecord } from '../json.ts'
 import { fileNameOf } from '../text.ts'
 import {
@@ -79,8 +80,10 @@ export function checkedSnapshot(
 ): TemporaryPayrollOutputSnapshot {
   if (!isSnapshot(value) || value.period !== period || value.version !== version)
     throw new Error('临时工资输出快照无效或版本不匹配，无法重出')
-  // Older snapshots lack the two members; the totals take only null for "not stated".
   for (const row of value.rows) {
+    // Older snapshots have it as it was typed, and lack the two members below; the totals take only
+    // null for "not stated".
+    row.bankAccount = normalizeAccount(row.bankAccount)
     row.preTaxNetPay ??= null
     row.netHousingIncluded ??= null
   }

@@ -1,6 +1,6 @@
 /** The invoice that a capture becomes. */
 
-import { normalizeNameKey } from '../identity.ts'
+import { normalizeAccount, normalizeNameKey } from '../identity.ts'
 import { BANK_CHECK_TAG, describeBankDifference } from '../invoices/bank-defaults.ts'
 import { AMOUNT_CHECK_TAG } from '../invoices/rows.ts'
 import { INVOICE_OPEN } from '../reimbursement/ledger.ts'
@@ -55,12 +55,12 @@ export function buildInvoiceFromCapture(
   const typed = { bank: choice.payeeBank, account: choice.payeeAccount }
   const given = payee.type === 'advance' ? typed : printedBankOf(capture)
   // Of a payee's several accounts, the one that the invoice names or that the page has shown.
-  const named = toTrimmedText(given.account || typed.account)
+  const named = normalizeAccount(given.account || typed.account)
   const known =
-    knownBanks.find(({ payee_account }) => payee_account === named) ??
+    knownBanks.find(({ payee_account }) => normalizeAccount(payee_account) === named) ??
     (isNamesake ? undefined : knownBanks.at(0))
   const bank = toTrimmedText(given.bank) || toTrimmedText(known?.payee_bank)
-  const account = toTrimmedText(given.account) || toTrimmedText(known?.payee_account)
+  const account = normalizeAccount(given.account) || normalizeAccount(known?.payee_account)
   const lacksBank = payee.name && !(bank && account)
   const isVerified = capture.verify_status === 'verified'
   return {
@@ -162,8 +162,9 @@ function payeeNotes(capture: PendingCapture, choice: CaptureImportChoice, payee:
 
 /** The printed account replaces the dictionary's while nobody watches; only this keeps the old one. */
 function changedAccountNotes(account: string, knownBanks: BankAccount[]): string[] {
-  if (knownBanks.some(({ payee_account }) => toTrimmedText(payee_account) === account)) return []
-  const difference = describeBankDifference('账号', account, knownBanks[0]?.payee_account)
+  const known = knownBanks.map(({ payee_account }) => normalizeAccount(payee_account))
+  if (known.includes(account)) return []
+  const difference = describeBankDifference('账号', account, known[0])
   return difference ? [`${BANK_CHECK_TAG} ${difference}`] : []
 }
 

@@ -1,3 +1,5 @@
+import { normalizeAccount } from '../identity.ts'
+
 export interface WorksheetField {
   fieldId: string
   name: string
@@ -151,6 +153,17 @@ export function requireWorksheetColumn(
 
 export function worksheetColumnType({ controlType }: WorksheetField): 'REAL' | 'TEXT' {
   return controlType === 6 || controlType === 31 ? 'REAL' : 'TEXT'
+}
+
+/**
+ * The value as it is stored: an account loses the blanks with which it was typed. So does 协议号, which
+ * the unit pays to as to an account. 开户行及账号 holds words too, and stays.
+ */
+export function plainAccountValue<Value>(fieldName: string, value: Value): Value | string {
+  const isAccount = /(账号|帐号|卡号|协议号)[*＊]?$/.test(fieldName)
+  return isAccount && typeof value === 'string' && !/\p{Script=Han}/u.test(value)
+    ? normalizeAccount(value)
+    : value
 }
 
 /** Such number fields count something; all others hold amounts. */

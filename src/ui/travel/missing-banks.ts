@@ -1,3 +1,4 @@
+import { normalizeAccount } from '../../shared/identity.ts'
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import { messageOf } from '../../shared/text.ts'
 import type { MissingPayeeBank } from '../../shared/travel-mobile/batch.ts'
@@ -14,7 +15,8 @@ export async function saveMissingPayeeBanks(entries: MissingPayeeBank[]): Promis
 }
 
 function isKnownAccount({ choice, payeeAccount }: MissingPayeeBank): boolean {
-  return Boolean(choice?.accounts.some((it) => it.payeeAccount === payeeAccount.trim()))
+  const typed = normalizeAccount(payeeAccount)
+  return Boolean(choice?.accounts.some((it) => it.payeeAccount === typed))
 }
 
 async function saveBankAccount(entry: MissingPayeeBank): Promise<number> {

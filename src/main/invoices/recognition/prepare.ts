@@ -1,5 +1,6 @@
 /** From a row as it was read to one that says whether it may be stored unasked. */
 
+import { normalizeAccount } from '../../../shared/identity.ts'
 import {
   applyParsedInvoiceDefaults,
   type BankCandidate,
@@ -33,9 +34,13 @@ export function applyBankDefaults(
     SELECT payee_name, payee_bank, payee_account
     FROM bank_account
     WHERE instr(lower(payee_name), lower(?))
-    LIMIT 2`
-  const isClear = payee && !isNamesake(db, payee)
-  applyParsedInvoiceDefaults(row, fields, isClear ? db.all<BankCandidate>(sql, [payee]) : [])
+    ORDER BY id`
+  const found = payee && !isNamesake(db, payee) ? db.all<BankCandidate>(sql, [payee]) : []
+  // Older rows may write one account in two ways.
+  const byAccount = new Map(
+    found.map((known) => [normalizeAccount(known.payee_account) || known, known]),
+  )
+  applyParsedInvoiceDefaults(row, fields, [...byAccount.values()])
 }
 
 export function matchPayeeBank(

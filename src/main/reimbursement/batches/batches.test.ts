@@ -264,7 +264,7 @@ test('a push is asked about for a pushed predecessor and for a payee’s new acc
   await core.sql(`UPDATE bank_account SET payee_account = '2222'`)
   const doubts = await ask('listPushDoubts', second.batchNo)
   assert.match(doubts[0], /^张三、李四的报账曾在已撤销的批次 20250314001 中/)
-  assert.match(doubts[1], /^“张三”在「银行账号」里是 2222，本批仍付到 1111 2。/)
+  assert.match(doubts[1], /^“张三”在「银行账号」里是 2222，本批仍付到 11112。/)
   await addAccount('11112')
   assert.equal((await ask('listPushDoubts', second.batchNo)).length, 1)
 })

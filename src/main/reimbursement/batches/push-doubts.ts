@@ -1,9 +1,9 @@
 /** Why a batch should not be pushed unseen: it may be paid twice, to nobody's due, or to an old card. */
 
+import { normalizeAccount } from '../../../shared/identity.ts'
 import { distinct } from '../../../shared/lists.ts'
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
 import { textOf } from '../../../shared/reimbursement/tables.ts'
-import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { listBatchDetailRows, listRevertedBatchesOf } from '../ledger/installments.ts'
 import { listAccountsOf } from '../payee-accounts.ts'
@@ -80,10 +80,9 @@ function payeesByBatch(lines: LedgerLine[], batchesOf: (line: LedgerLine) => str
 
 function accountChangeOf(db: Connection, line: LedgerLine): string | undefined {
   const known = listAccountsOf(db, line.payeeName).flatMap(
-    ({ payee_account }) => toTrimmedText(payee_account) || [],
+    ({ payee_account }) => normalizeAccount(payee_account) || [],
   )
-  const isKnown = known.some((it) => withoutBlanks(it) === withoutBlanks(line.payeeAccount))
-  if (!known.length || isKnown) return undefined
+  if (!known.length || known.includes(normalizeAccount(line.payeeAccount))) return undefined
   const remedy =
     line.sourceType === 'travel' ? '撤销该批后重新报账' : '撤销该批，改正发票的账号，再重新报账'
   return `“${line.payeeName}”在「银行账号」里是 ${known.join('、')}，本批仍付到 ${line.payeeAccount}。要付到新账号，请${remedy}。`

@@ -1,3 +1,4 @@
+import { normalizeAccount } from '../../../shared/identity.ts'
 import { buildReimbursementReport } from '../../../shared/reimbursement/batch-report.ts'
 import type {
   BatchDetailRow,
@@ -119,7 +120,7 @@ function completeLine(draft: DraftLine, seq: number, subject?: AccountSubject): 
     summary: draft.summary || usualSummary,
     remark: draft.remark,
     payeeBank: draft.payeeBank,
-    payeeAccount: draft.payeeAccount,
+    payeeAccount: normalizeAccount(draft.payeeAccount),
     deptEcoClass: draft.deptEcoClass || usualClass,
     ...(sourceType && { sourceType }),
   }

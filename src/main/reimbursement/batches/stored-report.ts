@@ -1,3 +1,4 @@
+import { normalizeAccount } from '../../../shared/identity.ts'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { assertReportHasNoErrors } from '../../../shared/reimbursement/batch-report.ts'
 import type {
@@ -45,7 +46,23 @@ function readStoredReport(
   const report = stored as unknown as ReimbursementBatchReport
   if (paymentsOf(report.detailRows) !== paymentsOf(lines))
     throw new Error('批次明细与历史报表不一致，请先处理同步冲突')
-  return report
+  return withPlainAccounts(report)
+}
+
+/** An older report has them as they were typed. */
+function withPlainAccounts(report: ReimbursementBatchReport): ReimbursementBatchReport {
+  const { detailRows, importRows } = report
+  return {
+    ...report,
+    detailRows: detailRows.map((line) => ({
+      ...line,
+      payeeAccount: normalizeAccount(line.payeeAccount),
+    })),
+    importRows: importRows.map((row) => ({
+      ...row,
+      '*收款账户账号': normalizeAccount(row['*收款账户账号']),
+    })),
+  }
 }
 
 /** Without ids, which differ between the two PCs, and in no particular order. */

@@ -1,3 +1,4 @@
+import { normalizeAccount } from '../../../shared/identity.ts'
 import type { SoftDuplicateQuery } from '../../../shared/invoices/intake.ts'
 import {
   isSamePayeeOrSeller,
@@ -48,7 +49,10 @@ export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): Sto
   return ofDayAndAmount.filter((row) => isSamePayeeOrSeller(key, softDuplicateQueryOf(row)))
 }
 
-/** Stored as an empty text, the second invoice without a number would collide with the first. */
+/**
+ * Stored as an empty text, the second invoice without a number would collide with the first. The
+ * account loses the blanks that banks print in it.
+ */
 export function normalizeBlanksForInsert<Invoice extends Record<string, unknown>>(
   invoice: Invoice,
 ): Invoice {
@@ -56,6 +60,7 @@ export function normalizeBlanksForInsert<Invoice extends Record<string, unknown>
   return {
     ...invoice,
     ...Object.fromEntries(present.map((column) => [column, nullIfBlank(invoice[column])])),
+    ...(invoice.payee_account ? { payee_account: normalizeAccount(invoice.payee_account) } : {}),
   }
 }
 

@@ -1,4 +1,5 @@
 import { withAsciiBrackets } from '../../../shared/text.ts'
+import { withClaimedAccount } from '../payee-accounts.ts'
 import { invoiceRepository } from './invoices.ts'
 import { paymentVoucherRepository } from './payment-vouchers.ts'
 import {
@@ -54,8 +55,11 @@ export const repos = {
 
 /** The search serves a list of proposals, so it is short. */
 function createBankAccountRepository(): TableRepository {
+  const table = createTableRepository('bank_account', 'payee_name')
   return {
-    ...createTableRepository('bank_account', 'payee_name'),
+    ...table,
+    insert: (db, row) => table.insert(db, withClaimedAccount(db, row)),
+    update: (db, id, patch) => table.update(db, id, withClaimedAccount(db, patch)),
     search: (db, { keyword }) =>
       selectRows(
         db,

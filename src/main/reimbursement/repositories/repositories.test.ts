@@ -4,6 +4,7 @@ import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { askReimbursement, sampleInvoice } from '../../../../tests/support/invoices.ts'
+import { selectColumn } from '../../../../tests/support/queries.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 
 const core = await startTestCore({ now: '2025-03-14T09:00:00' })
@@ -111,16 +112,14 @@ test('an advance typed without its number is known when the bill’s own file co
   assert.equal((await crud('search', 'bankAccount', { keyword: ascii })).length, 1)
 })
 
+const known = () => selectColumn(core, 'SELECT payee_account FROM bank_account ORDER BY id')
+const remember = (payee_account: string, confirmed?: string) => {
+  const payee = { payee_name: '张三', payee_bank: '支行', payee_account }
+  return askReimbursement(core, 'reimbursement:rememberAccount', payee, confirmed)
+}
+
 test('an account is replaced by a confirmed one, but not by an older invoice or a namesake’s', async () => {
   await core.sql('DELETE FROM bank_account')
-  const remember = (payee_account: string, confirmed?: string, payee_name = '张三') => {
-    const payee = { payee_name, payee_bank: '支行', payee_account }
-    return askReimbursement(core, 'reimbursement:rememberAccount', payee, confirmed)
-  }
-  const known = async () =>
-    (await core.sql('SELECT payee_account FROM bank_account ORDER BY id')).map(
-      (row: TableRow) => row.payee_account,
-    )
   await remember('1111')
   await remember('2222', 'account')
   await remember('1111')
@@ -136,6 +135,25 @@ test('an account is replaced by a confirmed one, but not by an older invoice or 
   await remember('22 22', 'account')
   assert.deepEqual((await known()).length, 2)
   await core.sql(`DELETE FROM 人事信息 WHERE 姓名 = '张 三'`)
+})
+
+test('an account that older rows write in two ways is one, and a new card replaces both', async () => {
+  const store = (payee_name: string, payee_account: string) =>
+    core.sql(
+      'INSERT INTO bank_account (payee_name, payee_account) VALUES (?, ?)',
+      ...[payee_name, payee_account],
+    )
+  await core.sql('DELETE FROM bank_account')
+  await store('张三', '6222 0211')
+  const again = { payee_name: '李四', payee_account: '62220211' }
+  await assert.rejects(crud('insert', 'bankAccount', again), /UNIQUE.*payee_account/)
+
+  await store('张三', '62220211')
+  await store('李四', '６２２２0211')
+  await remember('6222 0211', 'account')
+  assert.equal((await known()).length, 2)
+  await remember('6222 0299', 'account')
+  assert.deepEqual(await known(), ['62220299', '６２２２0211'])
 })
 
 test('what an installment rests on cannot be changed or deleted', async () => {

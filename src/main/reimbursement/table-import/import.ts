@@ -19,6 +19,7 @@ import {
 } from '../../../shared/reimbursement/table-import.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 import { type Connection, quoteIdentifier, transact, updateRow } from '../../app/database/index.ts'
+import { withClaimedAccount } from '../payee-accounts.ts'
 import { normalizeBlanksForInsert } from '../repositories/invoice-duplicates.ts'
 import { scheduleAccountSubjectCloudPush } from '../subject-push.ts'
 import { forgetChosenImportFile } from './chosen-file.ts'
@@ -39,6 +40,7 @@ const TABLE_RULES: Partial<
   account_subject: (subject) => ({ ...subject, is_common: parseCommonFlag(subject.is_common) }),
   integration: chargeBalance,
   invoice: withInitialLedger,
+  bank_account: (account, db) => withClaimedAccount(db, account),
 }
 
 /** All rows of the workbook's first sheet, or none. */

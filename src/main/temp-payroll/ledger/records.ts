@@ -1,3 +1,4 @@
+import { normalizeAccount } from '../../../shared/identity.ts'
 import { roundCents } from '../../../shared/money.ts'
 import { isLedgerAmount } from '../../../shared/temp-payroll/fields.ts'
 import { COVERAGE_KEYS } from '../../../shared/temp-payroll/insurance-kinds.ts'
@@ -42,7 +43,7 @@ export function insertTemporaryPayrollRecord(
     job_title: row.jobTitle,
     business_type: row.businessType,
     bank_name: row.bankName,
-    bank_account: row.bankAccount,
+    bank_account: normalizeAccount(row.bankAccount),
     tax_income_category: row.taxIncomeCategory,
     remark: row.remark,
     ...amountColumns(row),
@@ -88,7 +89,7 @@ function rowOfRecord(record: Row): TemporaryPayrollRow {
     jobTitle: textOf('job_title'),
     businessType: textOf('business_type'),
     bankName: textOf('bank_name'),
-    bankAccount: textOf('bank_account'),
+    bankAccount: normalizeAccount(record.bank_account),
     taxIncomeCategory: textOf('tax_income_category'),
     remark: textOf('remark'),
     ...amounts,

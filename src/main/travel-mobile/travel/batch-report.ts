@@ -1,3 +1,4 @@
+import { normalizeAccount } from '../../../shared/identity.ts'
 import { distinct } from '../../../shared/lists.ts'
 import { buildReimbursementReport } from '../../../shared/reimbursement/batch-report.ts'
 import type { ReimbursementBatchReport, ReportLine } from '../../../shared/reimbursement/batches.ts'
@@ -148,23 +149,19 @@ function payeeAccountOf(
   const payee = splitPayeeAndCompanions(applicant_name).payeeName
   const accounts = listPayableAccountsOf(db, payee)
   // An account that has been changed since it was chosen is chosen no longer.
-  const known = accounts.find((row) => bankTextsOf(row).payeeAccount === chosen?.trim())
+  const known = accounts.find((row) => bankTextsOf(row).payeeAccount === normalizeAccount(chosen))
   return known ?? (accounts.length === 1 && !isNamesake(db, payee) ? accounts[0] : undefined)
 }
 
-/** Each once, the newest first. */
+/** The newest first. */
 function listPayableAccountsOf(db: Connection, payee: string): BankAccount[] {
-  const whole = listAccountsOf(db, payee)
-    .map((row) => ({ row, texts: bankTextsOf(row) }))
-    .filter(({ texts }) => texts.payeeBank && texts.payeeAccount)
-  return [
-    ...new Map(whole.map(({ row, texts }) => [JSON.stringify(texts), row])).values(),
-  ].reverse()
+  const isWhole = (row: BankAccount) => Object.values(bankTextsOf(row)).every(Boolean)
+  return listAccountsOf(db, payee).filter(isWhole).reverse()
 }
 
 function bankTextsOf(bank?: BankAccount) {
   return {
     payeeBank: toTrimmedText(bank?.payee_bank),
-    payeeAccount: toTrimmedText(bank?.payee_account),
+    payeeAccount: normalizeAccount(bank?.payee_account),
   }
 }

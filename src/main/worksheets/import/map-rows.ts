@@ -2,7 +2,10 @@ import {
   recheckSalaryRowTotals,
   type SalaryTotalsCheck,
 } from '../../../shared/worksheets/salary.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
+import {
+  plainAccountValue,
+  type WorksheetDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { applyPersonnelStatusToRows } from '../identity/index.ts'
 import { headerKey, importColumnMap } from './headers.ts'
@@ -60,7 +63,7 @@ function toColumnRow(
   let isMapped = false
   for (const { header, columnName } of headers) {
     if (!(header in fileRow)) continue
-    row[columnName] = normalizeImportCell(fileRow[header])
+    row[columnName] = plainAccountValue(columnName, normalizeImportCell(fileRow[header]))
     isMapped = true
   }
   return isMapped ? row : undefined

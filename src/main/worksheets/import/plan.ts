@@ -4,6 +4,7 @@ import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import {
   findWorksheetColumn,
   getWorksheetLocalColumns,
+  plainAccountValue,
   type WorksheetColumn,
   type WorksheetDefinition,
 } from '../../../shared/worksheets/worksheets.ts'
@@ -151,7 +152,7 @@ function changesBetween(
   for (const columnName in row) {
     const currentValue = normalizeImportCell(record[columnName])
     const nextValue = normalizeImportCell(row[columnName])
-    if (!sameImportValue(currentValue, nextValue))
+    if (!sameImportValue(plainAccountValue(columnName, currentValue), nextValue))
       changes.push({
         fieldName: fieldNames.get(columnName) ?? columnName,
         columnName,

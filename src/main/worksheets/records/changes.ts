@@ -2,6 +2,7 @@ import { newerFields } from '../../../shared/form-changes.ts'
 import { recheckSalaryRowTotals } from '../../../shared/worksheets/salary.ts'
 import {
   getWorksheetLocalColumns,
+  plainAccountValue,
   type WorksheetDefinition,
   type WorksheetRecordValues,
   type WorksheetWriteResult,
@@ -81,8 +82,8 @@ function writableRecordValues(
   given: WorksheetRecordValues,
 ): WorksheetRecordValues {
   const values: WorksheetRecordValues = {}
-  for (const { columnName } of getWorksheetLocalColumns(worksheet)) {
-    const value = given[columnName]
+  for (const { columnName, name } of getWorksheetLocalColumns(worksheet)) {
+    const value = plainAccountValue(name, given[columnName])
     if (value !== undefined) values[columnName] = value === '' ? null : value
   }
   return values

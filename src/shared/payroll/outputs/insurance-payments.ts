@@ -1,4 +1,4 @@
-import type { UnitSettings } from '../../app/settings.ts'
+import { type UnitSettings, withPlainAccounts } from '../../app/settings.ts'
 import { distinct } from '../../lists.ts'
 import { withoutBlanks } from '../../text.ts'
 import { type CodeAndName, ECONOMIC_CLASSES as ECON } from './economic-classes.ts'
@@ -56,7 +56,8 @@ const CLASSES_BY_CATEGORY: [RegExp, CodeAndName][] = [
 
 /** The sheet 保险导入: the payments of insurance, housing fund and tax that the portal is to make. */
 export function buildInsurancePaymentSheet(figures: VoucherSheetInput): ReportSheet {
-  const { unit, today } = figures
+  const { today } = figures
+  const unit = withPlainAccounts(figures.unit)
   const prefix = `${stripCountyPrefixFromUnitName(unit.unitFullName)}${today.getMonth() + 1}月份`
   const rows = listInsurancePaymentItems(figures).map(([item, amount]) => [
     unit.unitImportCode.trim(),

@@ -1,7 +1,7 @@
 /** The form in which one invoice is entered, completed after recognition, or edited. */
 
 import { computed, reactive, ref, shallowRef } from 'vue'
-import { normalizeNameKey } from '../../../shared/identity.ts'
+import { normalizeAccount, normalizeNameKey } from '../../../shared/identity.ts'
 import {
   blankInvoiceRecord,
   type InvoiceRecord,
@@ -48,7 +48,8 @@ export function useInvoiceForm(register: InvoiceRegister, pending: PendingInvoic
     const { payee_name, payee_account } = record.value
     const { payee_name: holder, payee_account: account } = filledFrom.value ?? {}
     const isOther = normalizeNameKey(holder) !== normalizeNameKey(payee_name)
-    return account && account === payee_account && isOther ? textOf(holder) : ''
+    const isHis = account && normalizeAccount(account) === normalizeAccount(payee_account)
+    return isHis && isOther ? textOf(holder) : ''
   })
   let lastSavedSubject = ''
 
