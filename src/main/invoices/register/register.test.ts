@@ -89,11 +89,12 @@ test('a register fills in no account where two colleagues share the name', async
 test('of several columns for payee and amount, those count that say what is paid to whom', async () => {
   const header = ['收款单位', '收款单位账号', '收款人开户行', '金额', '支付金额', '实际收款人']
   const lines = [
-    ['澄宾馆', '880001', '城东支行', 480, 350, '陶二', '差旅费', 20250305],
-    ['澄饭店', '880002', '城西支行', 90, '', '', '差旅费', 20250305],
+    ['澄宾馆', '880001', '城东支行', 480, 350, '陶二', '差旅费', 20250305, '叁佰伍拾元整'],
+    ['澄饭店', '880002', '城西支行', 90, '', '', '差旅费', 20250305, '玖拾元整'],
     ['澄茶社', '880003', '城西支行', 20, '-', '/', '差旅费', 20250305],
   ]
-  await scan('垫付.xlsx', registerBytes(lines, [...header, '记账科目', '开票日期']))
+  const further = ['记账科目', '开票日期', '支付金额（大写）']
+  await scan('垫付.xlsx', registerBytes(lines, [...header, ...further]))
   const stored = await core.sql(`
     SELECT payee_name, pay_amount, payee_bank, payee_account
     FROM invoice

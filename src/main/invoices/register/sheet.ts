@@ -31,6 +31,8 @@ const ANY_TEXT = /[\p{L}\p{N}]/u
 const NAME_COLUMNS: RegisterColumn[] = ['payee_name', 'payee_bank']
 const ACCOUNT_COLUMNS: RegisterColumn[] = ['payee_account', 'payee_bank']
 const RECOGNISED_BY: RegisterColumn[] = ['payee_name', 'reimbursement_subject', 'pay_amount']
+/** Perhaps only in the brackets of 报销金额（大写）; such a column repeats the amount for people. */
+const IN_WORDS = '大写'
 const REGISTER_SHEET_NAME = '发票登记'
 const SEARCHED_ROWS = 20
 
@@ -112,7 +114,8 @@ function possibleHeaders(sheet: WorkbookSheet): RegisterSheet[] {
     .map(([headerRow, cells]) => {
       const headers = cells.flatMap((cell, index): HeaderCell[] => {
         const header = normalizeInvoiceWorkbookHeader(cell)
-        const column = registerColumnOf(header)
+        const isInWords = withoutBlanks(cell).includes(IN_WORDS)
+        const column = isInWords ? undefined : registerColumnOf(header)
         return column ? [{ index, header, column }] : []
       })
       const inOrder = headers.toSorted((a, b) => Number(isPreferred(b)) - Number(isPreferred(a)))
