@@ -96,6 +96,8 @@ export interface SoftDuplicateQuery {
   invoiceNo?: string | null
   invoiceDate?: string | null
   payAmount?: number | null
+  /** Compared too where one of two invoices has no number. */
+  priceWithoutTax?: number | null
   excludeId?: number
 }
 

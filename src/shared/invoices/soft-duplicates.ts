@@ -29,6 +29,7 @@ export function softDuplicateQueryOf(invoice: TableRow, excludeId?: number): Sof
     invoiceNo: textOf(invoice.invoice_no),
     invoiceDate: textOf(invoice.invoice_date),
     payAmount: readNumber(invoice.pay_amount),
+    priceWithoutTax: readNumber(invoice.amount),
     excludeId,
   }
 }

@@ -337,6 +337,8 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   const bill = { ...line, pay_amount: 15, invoice_no: '' }
   const { batchNo } = await reimburseInvoices(app, '2024-03-02', [bill], 5)
   await store(sampleInvoice(306, bill))
+  await store(sampleInvoice(307, { ...paid, pay_amount: 200, invoice_no: '' }))
+  await store(sampleInvoice(308, { ...line, pay_amount: 226, amount: 200, invoice_no: '' }))
   await app.sql('UPDATE invoice SET dup_warning_id = NULL')
   await openPage()
   await page.getByPlaceholder('发票号/销方/收款人').fill('未商店')
@@ -344,11 +346,12 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   await page.getByRole('row', { name: '丙' }).waitFor({ state: 'detached' })
   await page.getByRole('checkbox', { name: '全部' }).click()
   await press('执行报账')
-  await see('所选发票中有 2 张与已报销的发票相似')
+  await see('所选发票中有 3 张与已报销的发票相似')
   await see('· 未商店 ¥12.00（开票日期 2024-03-02）：已在批次 20240302001 报销')
   await see(`· 未商店 ¥15.00（开票日期 2024-03-02）：已在批次 ${batchNo} 报销`)
+  await see('· 未商店 ¥226.00（开票日期 2024-03-02）：已在批次 20240302001 报销 ¥200.00')
   await press('不是重复，继续报账')
-  await see('本次选择 5 张')
+  await see('本次选择 6 张')
 })
 
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {

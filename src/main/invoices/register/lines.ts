@@ -23,6 +23,7 @@ export interface RegisterLines extends Omit<RegisterImportCounts, 'importedCount
 }
 
 const MAX_DATE_ISSUES = 10
+const NO_TEXTS: RegisterColumn[] = ['pay_amount', 'amount', 'invoice_date']
 const FROM_REGISTER = {
   status: INVOICE_OPEN,
   archived: 0,
@@ -48,16 +49,23 @@ export function extractInvoiceWorkbookRows(workbook: Workbook): RegisterLines {
 }
 
 function takeLine(lines: RegisterLines, register: RegisterSheet, row: number) {
-  const { pay_amount: _amount, invoice_date: _date, ...texts } = textsOfLine(register, row)
+  const texts = textsOfLine(register, row)
   const amount = readAmount(valueAt(register, row, 'pay_amount'))
-  if (amount === undefined && !Object.keys(texts).length) return
+  if (!amount && !Object.keys(texts).length) return
   if (!texts.payee_name || !texts.reimbursement_subject || !(amount && amount > 0)) {
     lines.skippedCount += 1
     return
   }
   const date = validateInvoiceDate(valueAt(register, row, 'invoice_date'), now())
   if (date.ok) {
-    const line = { ...texts, pay_amount: amount, invoice_date: date.value, ...FROM_REGISTER }
+    const priceWithoutTax = readAmount(valueAt(register, row, 'amount'))
+    const line = {
+      ...texts,
+      ...(priceWithoutTax && { amount: priceWithoutTax }),
+      pay_amount: amount,
+      invoice_date: date.value,
+      ...FROM_REGISTER,
+    }
     const isAccountLost = hasLostDigits(valueAt(register, row, 'payee_account'), null)
     lines.rows.push(isAccountLost ? withoutAccount(line) : line)
     return
@@ -68,9 +76,11 @@ function takeLine(lines: RegisterLines, register: RegisterSheet, row: number) {
     lines.dateIssues.push({ rowNumber: register.sheet.firstRow + row + 1, message: date.message })
 }
 
+/** Of all columns but those that hold no text. */
 function textsOfLine(register: RegisterSheet, row: number): Record<string, string> {
   const { rows, values } = register.sheet
-  const texts = [...register.headerMap.keys()].map((column) => {
+  const columns = [...register.headerMap.keys()].filter((column) => !NO_TEXTS.includes(column))
+  const texts = columns.map((column) => {
     const index = placeInLine(register, row, column)
     const text = String(rows[row]?.[index] ?? values[row]?.[index] ?? '')
     return [column, text.replaceAll('\u00a0', ' ').trim()]

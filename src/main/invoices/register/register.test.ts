@@ -106,6 +106,26 @@ test('of several columns for payee and amount, those count that say what is paid
   ])
 })
 
+const priceColumns: [header: string[], paid: number, withoutTax: number | null][] = [
+  [['金额', '税额', '价税合计'], 113, 100],
+  [['金额（不含税）', '税额', '金额（含税）'], 113, 100],
+  [['不含税金额', '税额', '含税金额'], 113, 100],
+  [['报销金额', '税额', '价税合计'], 100, null],
+]
+for (const [header, paid, withoutTax] of priceColumns)
+  test(`of ${header.join('、')}, ${paid} is paid, and a line once stored with 100 is known again`, async () => {
+    const payee = header.join('')
+    const earlier = { payee_name: payee, invoice_date: '2025-03-05', pay_amount: 100 }
+    const id = await askReimbursement(core, 'crud:insert', 'invoice', earlier)
+    const lines = [[payee, '办公费', 20250305, 100, 13, 113]]
+    await scan('税.xlsx', registerBytes(lines, ['收款人', '记账科目', '开票日期', ...header]))
+    const stored = (await invoicesOf(payee))[1]
+    assert.deepEqual(
+      [stored.pay_amount, stored.amount, stored.dup_warning_id],
+      [paid, withoutTax, id],
+    )
+  })
+
 const refused: [header: string[], reason: RegExp][] = [
   [REGISTER_HEADER, /^识别到发票登记表，但 1 行的开票日期为空或写错，没有可导入的数据行$/],
   [REGISTER_HEADER.slice(0, 3), /^“发票登记”缺少「开票日期」列/],

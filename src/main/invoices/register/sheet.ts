@@ -6,7 +6,8 @@ const REGISTER_COLUMNS = {
   payee_name: ['收款人姓名', '收款人名称', '实际收款人', '收款人', '收款单位'],
   invoice_date: ['开票日期', '发票日期', '开票时间', '发票时间'],
   reimbursement_subject: ['记账科目', '报账科目', '报销科目', '支出科目'],
-  pay_amount: ['支付金额', '报销金额', '付款金额', '金额'],
+  pay_amount: ['支付金额', '报销金额', '付款金额', '价税合计', '含税金额', '金额'],
+  amount: ['不含税金额'],
   summary: ['摘要', '用途', '事由'],
   payee_account: ['账号', '收款人账号', '收款账号', '银行账号'],
   payee_bank: ['开户银行', '开户行', '收款银行'],
@@ -21,6 +22,9 @@ export type RegisterColumn = keyof typeof REGISTER_COLUMNS
 
 /** Of several columns for one thing, these say what is paid and to whom; any other may only describe. */
 const PREFERRED = ['实际收款人', '支付金额', '报销金额', '付款金额']
+const WITH_TAX = /价税合计|(?<!不)含税/
+/** The lowest counts most. */
+const RANK = { preferred: 0, preferredWithoutTax: 1, withTax: 2, other: 3, withoutTax: 4 }
 /** Before another column's name it says whose account that is; alone it means whoever is paid. */
 const PAYEE_PREFIX = /^(实际收款人|收款单位|收款人)(?=.)/
 const ANY_PAYEE = '收款人'
@@ -40,6 +44,8 @@ interface HeaderCell {
   index: number
   header: string
   column: RegisterColumn
+  /** Of `RANK`. */
+  rank: number
 }
 
 /** Rows and columns count from 0, as in `WorkbookSheet`. */
@@ -83,6 +89,8 @@ export function placeInLine(
   column: RegisterColumn,
 ): number {
   const isFilled = ({ index, column }: HeaderCell) => {
+    // An amount that Excel could not work out must not give way to a smaller one.
+    if (column === 'pay_amount' && hasFailed(sheet, row, index)) return true
     const text = withoutBlanks(sheet.rows[row]?.[index]) + withoutBlanks(sheet.values[row]?.[index])
     return (NAME_COLUMNS.includes(column) ? NAME : ANY_TEXT).test(text)
   }
@@ -93,17 +101,19 @@ export function placeInLine(
   return (cells.find(isFilled) ?? cells.at(0))?.index ?? -1
 }
 
+function hasFailed({ failedCells }: WorkbookSheet, row: number, column: number): boolean {
+  return failedCells.some((cell) => cell.row === row && cell.column === column)
+}
+
 /** The hotel's account is not that of the colleague who has paid it. */
 function mayBelongTo(payee: HeaderCell, account: HeaderCell): boolean {
   const holder = PAYEE_PREFIX.exec(account.header)?.[1] ?? ANY_PAYEE
   return holder === ANY_PAYEE || payee.header.startsWith(holder)
 }
 
-/** The header text alone: without notes in brackets, marks and blanks. */
-function normalizeInvoiceWorkbookHeader(cell: unknown): string {
-  return withoutBlanks(cell)
-    .replace(/[（(][^）)]*[）)]/g, '')
-    .replace(/[*＊:：]/g, '')
+/** The header text alone: without notes in brackets and marks. */
+function normalizeInvoiceWorkbookHeader(text: string): string {
+  return text.replace(/[（(][^）)]*[）)]/g, '').replace(/[*＊:：]/g, '')
 }
 
 /** Each of the first filled rows, read as if it were the header. */
@@ -112,19 +122,34 @@ function possibleHeaders(sheet: WorkbookSheet): RegisterSheet[] {
     .filter(([, cells]) => cells.some((cell) => withoutBlanks(cell) !== ''))
     .slice(0, SEARCHED_ROWS)
     .map(([headerRow, cells]) => {
-      const headers = cells.flatMap((cell, index): HeaderCell[] => {
-        const header = normalizeInvoiceWorkbookHeader(cell)
-        const isInWords = withoutBlanks(cell).includes(IN_WORDS)
-        const column = isInWords ? undefined : registerColumnOf(header)
-        return column ? [{ index, header, column }] : []
-      })
-      const inOrder = headers.toSorted((a, b) => Number(isPreferred(b)) - Number(isPreferred(a)))
+      const headers = cells.flatMap((cell, index) => readHeader(withoutBlanks(cell), index) ?? [])
+      const inOrder = [...headers, ...pricesWithoutTax(headers)].toSorted((a, b) => a.rank - b.rank)
       return { sheet, headerRow, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
     })
 }
 
-function isPreferred({ header }: HeaderCell): boolean {
-  return PREFERRED.some((name) => header.startsWith(name))
+function readHeader(text: string, index: number): HeaderCell | undefined {
+  const header = normalizeInvoiceWorkbookHeader(text)
+  const column = text.includes(IN_WORDS) ? undefined : registerColumnOf(header)
+  return column && { index, header, column, rank: rankOf(header, text) }
+}
+
+/** Perhaps only the brackets, which the header lacks, tell 金额（含税） from 金额（不含税）. */
+function rankOf(header: string, text: string): number {
+  const isWithoutTax = text.includes('不含税')
+  if (PREFERRED.some((name) => header.startsWith(name)))
+    return isWithoutTax ? RANK.preferredWithoutTax : RANK.preferred
+  if (WITH_TAX.test(text)) return RANK.withTax
+  return isWithoutTax ? RANK.withoutTax : RANK.other
+}
+
+/** Beside a total with tax, a mere 金额 is the price without it. */
+function pricesWithoutTax(headers: HeaderCell[]): HeaderCell[] {
+  const amounts = headers.filter(({ column }) => column === 'pay_amount')
+  if (!amounts.some(({ rank }) => rank === RANK.withTax)) return []
+  return amounts
+    .filter(({ rank }) => rank > RANK.withTax)
+    .map((cell) => ({ ...cell, column: 'amount' }))
 }
 
 function registerColumnOf(header: string): RegisterColumn | undefined {

@@ -17,6 +17,7 @@ export const SOFT_DUP_KEY_COLUMNS = [
   'invoice_no',
   'invoice_date',
   'pay_amount',
+  'amount',
 ]
 const SOFT_DUP_AMOUNT_TOLERANCE = 0.005
 
@@ -27,24 +28,39 @@ export function findSoftDuplicate(db: Connection, key: SoftDuplicateQuery): Stor
 
 /**
  * The invoices of the same day and amount, and the same payee or seller. Of a bill that was paid in
- * part, its whole amount counts too: with that it is registered again.
+ * part, its whole amount counts too: with that it is registered again. Lines of a register were once
+ * stored, and perhaps paid, with the price without tax; so that counts for a bill without a number.
  */
 export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): StoredRow[] {
   const invoiceDate = nullIfBlank(key.invoiceDate)
   const amount = finiteNumberOrNull(key.payAmount)
   if (!nullIfBlank(key.payeeName) || !invoiceDate || amount === null) return []
-  const sameAmount = [amount - SOFT_DUP_AMOUNT_TOLERANCE, amount + SOFT_DUP_AMOUNT_TOLERANCE]
+  const sameAmount = rangeAround(amount)
+  const samePriceWithoutTax = rangeAround(finiteNumberOrNull(key.priceWithoutTax))
   const ofDayAndAmount = db.all<StoredRow>(
     `
-    SELECT id, invoice_no, seller_name, file_path, payee_name, status, batch_no,
+    SELECT id, invoice_no, seller_name, file_path, payee_name, pay_amount, status, batch_no,
       reimbursement_date, reimbursement_entries, reimbursement_subject, summary, notes
     FROM invoice
     WHERE invoice_date = ? AND id <> ? AND (
       pay_amount BETWEEN ? AND ?
       OR (reimbursement_entries <> '[]' AND total_amount BETWEEN ? AND ?)
+      OR (
+        (invoice_no IS NULL OR ? IS NULL)
+        AND (amount BETWEEN ? AND ? OR pay_amount BETWEEN ? AND ? OR total_amount BETWEEN ? AND ?)
+      )
     )
     ORDER BY id`,
-    [invoiceDate, key.excludeId ?? -1, ...sameAmount, ...sameAmount],
+    [
+      invoiceDate,
+      key.excludeId ?? -1,
+      ...sameAmount,
+      ...sameAmount,
+      nullIfBlank(key.invoiceNo),
+      ...sameAmount,
+      ...samePriceWithoutTax,
+      ...samePriceWithoutTax,
+    ],
   )
   return ofDayAndAmount.filter((row) => isSamePayeeOrSeller(key, softDuplicateQueryOf(row)))
 }
@@ -66,6 +82,11 @@ export function normalizeBlanksForInsert<Invoice extends Record<string, unknown>
 
 export function nullIfBlank(value: unknown): string | null {
   return toTrimmedText(value) || null
+}
+
+function rangeAround(amount: number | null) {
+  if (amount === null) return [null, null]
+  return [amount - SOFT_DUP_AMOUNT_TOLERANCE, amount + SOFT_DUP_AMOUNT_TOLERANCE]
 }
 
 function finiteNumberOrNull(value: unknown): number | null {

@@ -39,6 +39,7 @@ async function describeRepeat(invoice: StoredRow): Promise<string | undefined> {
     .flatMap((match) => lastInstallmentOf(match) ?? [])
   if (!paid) return undefined
   const batch = paid.batchNo && `在批次 ${paid.batchNo} `
-  const amount = yuanAmountText(payAmountOf(invoice))
-  return `· ${displayPayeeName(invoice)} ${amount}（开票日期 ${invoice.invoice_date}）：已${batch}报销`
+  const [amount, paidAmount] = [payAmountOf(invoice), paid.cents / 100].map(yuanAmountText)
+  const difference = paidAmount === amount ? '' : ` ${paidAmount}`
+  return `· ${displayPayeeName(invoice)} ${amount}（开票日期 ${invoice.invoice_date}）：已${batch}报销${difference}`
 }
