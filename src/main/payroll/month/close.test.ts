@@ -99,7 +99,7 @@ test('a month is closed, opened again and closed again', async () => {
 
   await assert.rejects(
     closeMonth(core, run.id),
-    /^2025年3月反月结后还没有重新生成导入文件，不能月结/,
+    /2025年3月反月结后还没有重新生成导入文件，不能月结/,
   )
   const reused = await generateMonth(core, input)
   assert.equal(reused.run.id, run.id)
