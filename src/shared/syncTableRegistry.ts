@@ -145,6 +145,16 @@ export function classifySyncTable(
   return { ...(WORKSHEET_SYNC_OVERRIDES[table] ?? WORKSHEET_DEFAULT), table }
 }
 
+/** A database with one of these is newer than the program, or a developer has forgotten its line. */
+export function findUnclassifiedTables(
+  tables: readonly string[],
+  worksheetNames: ReadonlySet<string>,
+): string[] {
+  return tables.filter(
+    (table) => !isSyncExemptTable(table) && !classifySyncTable(table, worksheetNames),
+  )
+}
+
 export function isSyncExemptTable(table: string): boolean {
   return (
     table.startsWith('sqlite_') ||

@@ -23,6 +23,7 @@ import {
 import { getBackupFolder } from './folder.ts'
 import { backupRootFolder } from './manifest.ts'
 import { relaunchArguments } from './restore-switch.ts'
+import { assertBackupTablesAreKnown } from './unknown-tables.ts'
 import { extractDatabase, type VerifiedCopy, withVerifiedCopy } from './working-copy.ts'
 
 /**
@@ -61,7 +62,9 @@ async function restoreEmergencyFullBackup(original: string) {
   refuseInDevIsolation('恢复备份')
   const options = { purpose: 'emergency', tooLargeMessage: '备份超过安全大小上限' } as const
   await withVerifiedCopy(original, options, async (copy) => {
-    const { unitFullName } = inspectBackupDatabaseUnit(await extractDatabase(copy))
+    const database = await extractDatabase(copy)
+    const { unitFullName } = inspectBackupDatabaseUnit(database)
+    assertBackupTablesAreKnown(database)
     await confirmClockBeforeRestore(copy.manifest.createdAt)
     await confirmEmergencyRestore(unitFullName)
     await showRestoring(() => replaceKeepingOriginals(copy))

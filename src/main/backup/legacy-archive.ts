@@ -10,6 +10,7 @@ import { isInsideOrEqual } from '../app/instance/index.ts'
 import { visitSafeZip } from '../app/zip/index.ts'
 import { assertSoundBackupDatabase } from './damage.ts'
 import { DATABASE_FILE, DATABASE_SIDE_FILES, MANIFEST_NAME } from './manifest.ts'
+import { assertBackupTablesAreKnown } from './unknown-tables.ts'
 
 const GIB = 1024 ** 3
 const LIMITS = {
@@ -28,6 +29,7 @@ export async function unpackLegacyBackup(archive: string, folder: string) {
   for (const name of DATABASE_SIDE_FILES)
     await rm(path.join(folder, 'data', name), { force: true, recursive: true })
   assertSoundBackupDatabase(database, path.basename(archive))
+  assertBackupTablesAreKnown(database)
 
   const manifestText = await readFile(path.join(folder, MANIFEST_NAME), 'utf8').catch(() => '')
   return { database, manifest: parseJsonRecord(manifestText) ?? {} }

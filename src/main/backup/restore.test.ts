@@ -45,6 +45,9 @@ const lastError = () => {
 await writeState('月底')
 const savedAt = statSync(report()).mtimeMs
 const backup = await createBackup('月底')
+await core.sql('CREATE TABLE 新版功能 (id INTEGER)')
+const newerBackup = await createBackup('新版')
+await core.sql('DROP TABLE 新版功能')
 const intact = path.join(core.root, '完好.sqlite')
 await core.sql('VACUUM INTO ?', intact)
 const database = path.join(core.instance.dataRoot, 'salary-system.sqlite')
@@ -92,11 +95,14 @@ test('a confirmed restore brings the old data back and keeps what it replaced', 
   assert.equal(await readState(), '今天')
 })
 
+const NEWER_VERSION =
+  '这份备份来自更新版本的程序，里面有本机程序还不认识的数据表（新版功能），恢复后程序将不能启动'
 const refusals: [what: string, switches: () => string[], message: string][] = [
   ['two backups at once', () => [backup, backup], '恢复启动参数重复'],
   ['no backup', () => [''], '缺少待恢复备份路径'],
   ['a backup that is gone', () => [`${backup}x`], '全量备份文件不存在'],
   ['a file that is no backup', () => [report()], '全量备份包已损坏或不是有效的压缩包'],
+  ['a backup of a newer version', () => [newerBackup], NEWER_VERSION],
   ['the user saying no at the end', () => [backup], '用户取消恢复'],
 ]
 for (const [what, switches, message] of refusals)
@@ -263,6 +269,9 @@ test('a damaged database is kept and replaced', async () => {
   const foreign = await impossibleBackup('不是数据库')
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', foreign, '保留原件并恢复'] }))
   assert.equal(lastError(), '应急恢复未完成：备份数据库完整性检查失败')
+
+  await assert.rejects(core.restart({ dialogs: ['选择备份恢复', newerBackup, '保留原件并恢复'] }))
+  assert.ok(lastError().startsWith(`应急恢复未完成：${NEWER_VERSION}`), lastError())
 
   const failing = await impossibleBackup()
   await assert.rejects(core.restart({ dialogs: ['选择备份恢复', failing, '保留原件并恢复'] }))

@@ -13,6 +13,7 @@ import { restoreGlobalBackup } from './legacy-restore.ts'
 import { describeContent, isFullBackupName, isLegacyBackupName } from './manifest.ts'
 import { RESTORE_SWITCH, relaunchArguments } from './restore-switch.ts'
 import { restoreWithSafetyBackup } from './safety-backup.ts'
+import { assertBackupTablesAreKnown } from './unknown-tables.ts'
 import { extractDatabase, withVerifiedCopy } from './working-copy.ts'
 
 /*
@@ -72,7 +73,9 @@ export async function restoreFullBackup(original: string): Promise<FullBackupRes
   } as const
   return withVerifiedCopy(original, options, async (copy) => {
     const { archive, manifest } = copy
-    assertSoundBackupDatabase(await extractDatabase(copy), description.fileName)
+    const database = await extractDatabase(copy)
+    assertSoundBackupDatabase(database, description.fileName)
+    assertBackupTablesAreKnown(database)
     await confirmClockBeforeRestore(manifest.createdAt)
     await confirmOverwriting(description.fileName)
     const { restoredFileCount } = await restoreWithSafetyBackup({

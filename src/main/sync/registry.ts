@@ -1,5 +1,6 @@
 import {
   classifySyncTable,
+  findUnclassifiedTables,
   isSyncExemptTable,
   STATIC_SYNC_CLASSIFICATIONS,
   type SyncClass,
@@ -7,7 +8,7 @@ import {
 } from '../../shared/syncTableRegistry.ts'
 import { now } from '../app/clock.ts'
 import { type Connection, runInTransaction, tableNamesOf } from '../app/database/index.ts'
-import { worksheetTableNames } from './tables.ts'
+import { worksheetNames } from '../worksheets/definitions/index.ts'
 
 export interface SyncRegistryInspection {
   liveTables: string[]
@@ -51,7 +52,7 @@ function createSyncTableRegistryTable(db: Connection) {
 }
 
 function upsertSyncTableRegistry(db: Connection) {
-  const worksheets = worksheetTableNames()
+  const worksheets = worksheetNames()
   const ofWorksheets = [...worksheets].flatMap((name) => classifySyncTable(name, worksheets) ?? [])
   const updatedAt = now().toISOString()
   runInTransaction(db, () => {
@@ -61,16 +62,14 @@ function upsertSyncTableRegistry(db: Connection) {
 }
 
 function inspectSyncTableClassification(db: Connection): SyncRegistryInspection {
-  const worksheets = worksheetTableNames()
+  const worksheets = worksheetNames()
   const liveTables = tableNamesOf(db).filter((table) => !isSyncExemptTable(table))
-  const unclassified: string[] = []
   const counts = { sync: 0, local: 0, derived: 0 }
   for (const table of liveTables) {
     const entry = classifySyncTable(table, worksheets)
     if (entry) counts[entry.syncClass] += 1
-    else unclassified.push(table)
   }
-  return { liveTables, unclassified, counts }
+  return { liveTables, unclassified: findUnclassifiedTables(liveTables, worksheets), counts }
 }
 
 function upsertEntry(db: Connection, entry: SyncTableClassification, updatedAt: string) {

@@ -8,8 +8,8 @@ import {
   tryAddColumn,
 } from '../app/database/index.ts'
 import { writeLog } from '../app/log/index.ts'
+import { worksheetNames } from '../worksheets/definitions/index.ts'
 import { ensureRecordIdentities } from './identity.ts'
-import { worksheetTableNames } from './tables.ts'
 
 /** Everything the sync keeps in the database, and an identity for every row that can travel. */
 export function prepareUnifiedSyncSchema(db: Connection): { addedSyncUidTables: string[] } {
@@ -26,7 +26,7 @@ export function prepareUnifiedSyncSchema(db: Connection): { addedSyncUidTables: 
 
 /** Answers the tables that had no `sync_uid` yet. */
 export function addSyncUidColumns(db: Connection): string[] {
-  const worksheets = worksheetTableNames()
+  const worksheets = worksheetNames()
   return tableNamesOf(db)
     .filter((table) => !isSyncExemptTable(table))
     .filter((table) => classifySyncTable(table, worksheets)?.syncClass === 'sync')

@@ -1,7 +1,7 @@
 import { classifySyncTable, isSyncExemptTable } from '../../shared/syncTableRegistry.ts'
 import { type Connection, tableNamesOf } from '../app/database/index.ts'
 import { SYNCED_SETTING_KEY_PREFIXES, SYNCED_SETTING_KEYS } from '../app/settings/index.ts'
-import { loadWorksheetDefinitions } from '../worksheets/definitions/index.ts'
+import { worksheetNames } from '../worksheets/definitions/index.ts'
 
 /** A table whose rows travel between the paired PCs. */
 export interface SyncedTable {
@@ -33,12 +33,8 @@ export interface Trigger {
   sql: string
 }
 
-export function worksheetTableNames(): ReadonlySet<string> {
-  return new Set(loadWorksheetDefinitions().map(({ name }) => name))
-}
-
 export function listSyncedTables(db: Connection): SyncedTable[] {
-  const worksheets = worksheetTableNames()
+  const worksheets = worksheetNames()
   return tableNamesOf(db).flatMap((tableName) => {
     const entry = classifySyncTable(tableName, worksheets)
     if (entry?.syncClass !== 'sync' || entry.deprecated || isSyncExemptTable(tableName)) return []

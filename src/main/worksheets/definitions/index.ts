@@ -5,6 +5,7 @@ export {
   getWorksheetById,
   getWorksheetByName,
   tableNameOf,
+  worksheetNames,
 } from './lookup.ts'
 export { seedLookupWorksheets } from './seeds.ts'
 export { readAppSummary } from './summary.ts'

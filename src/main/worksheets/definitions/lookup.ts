@@ -18,6 +18,10 @@ export function getWorksheetById(id: string): WorksheetDefinition {
   return worksheet
 }
 
+export function worksheetNames(): ReadonlySet<string> {
+  return new Set(loadWorksheetDefinitions().map(({ name }) => name))
+}
+
 export function tableNameOf(worksheet: WorksheetDefinition): string {
   return quoteIdentifier(worksheet.name)
 }
