@@ -43,7 +43,12 @@ export async function listImportLogs(): Promise<ImportWatcherLogEntry[]> {
   }))
 }
 
-export async function clearImportLogs() {
+/** Once the log has been emptied: it would bring back what has long been told. */
+export function forgetImports() {
   importWatcherMemoryLog = []
+}
+
+export async function clearImportLogs() {
+  forgetImports()
   await transact((db) => db.run('DELETE FROM import_logs'))
 }

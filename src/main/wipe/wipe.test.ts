@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestCore } from '../../../tests/support/core.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
+import { workbookBytes } from '../../../tests/support/workbooks.ts'
 
 const core = await startTestCore()
 after(() => core.stop())
@@ -38,4 +42,19 @@ test('a wipe is all or nothing, and the recycle bin undoes it', async () => {
   const [batch] = await core.request('recycle-bin:list-batches')
   assert.equal((await core.request('recycle-bin:restore-batch', batch.id)).restoredRows, 6)
   assert.deepEqual(await rowsOf(...WIPED), wiped)
+})
+
+test('after a wipe no earlier import is told again', async () => {
+  const importLogs = async () => (await core.request('import-watcher:get-status', true)).logs
+  const rows = [
+    ['薪级', '薪级工资'],
+    ['1', '260'],
+  ]
+  writeFileSync(
+    join(core.instance.importFolder, '薪级工资对照.xlsx'),
+    workbookBytes({ Sheet1: rows }),
+  )
+  await eventually(async () => (await importLogs()).length)
+  await core.request('system:wipe-all')
+  assert.deepEqual(await importLogs(), [])
 })
