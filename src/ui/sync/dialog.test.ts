@@ -121,6 +121,18 @@ test('the statistics on view follow a sync', async () => {
   await page.getByRole('row', { name: /^苗族/ }).waitFor()
 })
 
+test('a wipe says that it reaches the paired PC too', async () => {
+  await press('关闭')
+  await press('设置 / 备份')
+  await page.getByRole('tab', { name: '危险操作' }).click()
+  await press('清空主要业务数据')
+  const question = page.getByRole('dialog', { name: '清空主要业务数据' })
+  await question.getByText(/另一台的这些数据也会被清空.+先取消.+重建首次同步/).waitFor()
+  await question.getByRole('button', { name: '取消' }).click()
+  await press('关闭')
+  await press('同步数据')
+})
+
 test('a PC rebuilds, and makes the next first-sync file itself', async () => {
   await press('重建首次同步')
   await press('确认重建')
