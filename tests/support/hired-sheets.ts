@@ -68,6 +68,14 @@ const IDLE: [header: string, cell: (net: number) => Cell][] = [
 const NET_PAY = ['', '', '实发工资', '实发合计', '实发金额', '实发数', '本月实发', '实 发（元）']
 const AFTER_INSURANCE = ['本月实发数', '扣五险后个税前金额']
 const TOTALS = ['合计', '合 计', '合计：', '总计', '共计', '本页小计', '合计（2人）', '汇总']
+const TITLES = ['2025年1月临时人员工资表', '1月份临时人员工资表', '临时人员工资表']
+/** In the month after. */
+const DAYS_OF_MAKING: Cell[][] = [
+  ['制表日期：2025年2月8日'],
+  ['单位名称：澄阜实验小学  填报时间：2025.2.8'],
+  ['填表人：李四 2025-02-08'],
+  ['发放日期', null, { t: 'n', v: 45696, z: 'm"月"d"日"' }],
+]
 const FOOTERS = [
   '制表人：李四',
   '审核：',
@@ -188,7 +196,8 @@ function layOut(
   const kind = dice.pick<HeaderKind>(['one row', 'titles above', 'merged down'])
   const names = [...lead, ...columns.map(({ header }) => header)]
   const groups = [...lead.map(() => ''), ...columns.map(({ group }) => group)]
-  const head: Cell[][] = [['2025年1月临时人员工资表']]
+  const head: Cell[][] = [[dice.pick(TITLES)]]
+  if (dice.below(3) === 0) head.push(dice.pick(DAYS_OF_MAKING))
   if (dice.below(2)) head.push(['单位名称：澄阜实验小学', null, null, '单位：元'])
   const merges = [`A1:${utils.encode_col(names.length - 1)}1`]
   if (kind === 'one row') head.push(names)

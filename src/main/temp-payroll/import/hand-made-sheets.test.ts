@@ -226,6 +226,18 @@ test('of a sheet for each month that of the target month is read', async () => {
   assert.equal(named.said, '')
 })
 
+test('the day of making is no month, and a refused month is said with its place', async () => {
+  const title = '2月份校聘人员工资表'
+  const saidOf = async (...above: string[]) =>
+    (await preview({ 表: [...above.map((text) => [text]), HEADER, HAN] }, [], '2025-02')).said
+  for (const day of ['制表日期：2025年3月3日', '2025年3月3日'])
+    assert.equal(await saidOf(title, day), '', day)
+  const refusal = /标题是“2月份校聘人员工资表”，3 月读自第 2 行的“发放月份：2025年3月”$/
+  assert.match(await saidOf(title, '发放月份：2025年3月'), refusal)
+  const months = preview({ 表: [['2025年3月'], [...HEADER, '月份'], [...HAN, 202502]] })
+  await assert.rejects(months, /第 1 行的“2025年3月”是 2025-03，第 3 行的“月份”是 2025-02/)
+})
+
 test('whom a corrected sheet lacks is named, as the month goes on paying them', async () => {
   await (await preview({ 表: [HEADER, HAN, TANG, FENG] }, [], '2024-12')).commit()
   const corrected = [HEADER, HAN, FENG.with(0, '冯　三').with(1, numberOf(9))]

@@ -51,7 +51,7 @@ export function reviewImport(
 ) {
   const findings: Findings = { warnings: [], blockers: [], issues: [...sheet.issues] }
   const { blockers } = findings
-  const wanted = targetPeriod || sheet.period || guessCurrentTemporaryPayrollPeriod(db)
+  const wanted = targetPeriod || sheet.statedMonth?.period || guessCurrentTemporaryPayrollPeriod(db)
   const period = resolveTemporaryPayrollSheetPeriod(sheet, wanted, blockers)
   const unit = readTemporaryPayrollUnitContext(db)
   const current = findTemporaryPayrollPeriod(db, unit.unitKey, period)
@@ -79,12 +79,22 @@ export function reviewImport(
 
 function resolveTemporaryPayrollSheetPeriod(sheet: Sheet, given: string, blockers: string[]) {
   parseYearMonthKey(given)
-  const period = sheet.period || given
+  const { statedMonth, title, titleMonth } = sheet
+  const period = statedMonth?.period ?? given
   const { month } = parseYearMonthKey(period)
   const advice = '请确认交回的是不是本月的表'
-  if (period !== given) blockers.push(`表里写的是 ${period}，当前处理的是 ${given}，${advice}`)
-  if (sheet.titleMonth && sheet.titleMonth !== month)
-    blockers.push(`标题写的是 ${sheet.titleMonth} 月，当前处理的是 ${month} 月，${advice}`)
+  if (period !== given)
+    blockers.push(
+      `表里写的是 ${period}，当前处理的是 ${given}，${advice}。${period} 读自${statedMonth?.place}`,
+    )
+  if (titleMonth && titleMonth !== month) {
+    const source = statedMonth
+      ? `${month} 月读自${statedMonth.place}`
+      : '表中没有写明年份；如果没有交错，请在表头写上“所属月份”，注明年和月'
+    blockers.push(
+      `标题写的是 ${titleMonth} 月，当前处理的是 ${month} 月，${advice}。标题是“${title}”，${source}`,
+    )
+  }
   return period
 }
 

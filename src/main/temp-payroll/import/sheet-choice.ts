@@ -28,9 +28,9 @@ function openIfPaying(sheet: WorkbookSheet): TemporaryPayrollSheet[] {
 }
 
 /** By its own month; else by its title, else by its name. */
-function isOfMonth({ sheet, lines, heading, headerMonth }: TemporaryPayrollSheet, period: string) {
+function isOfMonth({ sheet, lines, heading }: TemporaryPayrollSheet, period: string) {
   const people = lines.filter(({ kind }) => kind === 'person')
-  const own = people.map((line) => line.statedMonth).find(Boolean) || headerMonth
+  const own = people.map((line) => line.statedMonth).find(Boolean) || heading.statedMonth?.period
   if (own) return own === period
   const target = periodOfKey(period)
   const month = heading.titleMonth || monthOfName(sheet.name)

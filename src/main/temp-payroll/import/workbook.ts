@@ -1,7 +1,7 @@
 import type { TemporaryRowIssue } from '../../../shared/temp-payroll/checks.ts'
 import { readWorkbookForParsing, sheetToRowArrays } from '../../payroll/sources/index.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'
-import { detectTemporaryPayrollHeaderMonth, readHeading } from './heading.ts'
+import { readHeading, type StatedMonth } from './heading.ts'
 import { findLayout } from './layout.ts'
 import { findMergedPay } from './merged-pay.ts'
 import { SheetLine } from './sheet-row.ts'
@@ -20,7 +20,6 @@ export async function readTemporaryPayrollWorkbook(path: string): Promise<Workbo
 export function openTemporaryPayrollSheet(sheet: WorkbookSheet) {
   const grid = sheetToRowArrays(sheet)
   const layout = findLayout(sheet, grid)
-  const above = grid.slice(0, layout.firstRow)
   const lines = grid
     .slice(layout.lastRow + 1)
     .map((_, index) => new SheetLine(sheet, grid, layout, layout.lastRow + 1 + index))
@@ -28,16 +27,14 @@ export function openTemporaryPayrollSheet(sheet: WorkbookSheet) {
     sheet,
     layout,
     lines,
-    heading: readHeading(above),
-    headerMonth: detectTemporaryPayrollHeaderMonth(sheet, above),
+    heading: readHeading(sheet, grid.slice(0, layout.firstRow)),
   }
 }
 
 /** A fault of the whole sheet fails the read; faults of rows are collected as issues. */
 export function parseTemporaryPayrollSheet(sheet: WorkbookSheet) {
-  const { layout, lines, heading, headerMonth } = openTemporaryPayrollSheet(sheet)
+  const { layout, lines, heading } = openTemporaryPayrollSheet(sheet)
   const people = lines.filter((line) => line.kind === 'person')
-  const months = new Set(people.map((line) => line.month()))
   const rows = people.map((line) => line.readPerson())
   for (const line of lines)
     if (line.kind === 'nameless')
@@ -53,9 +50,9 @@ export function parseTemporaryPayrollSheet(sheet: WorkbookSheet) {
   const issues: TemporaryRowIssue[] = lines.flatMap((line) => line.issues)
   return {
     sheetName: sheet.name,
-    period: theOneMonth([...months], headerMonth),
-    compactNetBasis: layout.compactNetBasis,
     ...heading,
+    statedMonth: theOneMonth(people, heading.statedMonth),
+    compactNetBasis: layout.compactNetBasis,
     rows,
     skippedBlankRows: lines.filter(
       ({ kind, name }) => kind === 'nobody' || (kind === 'total' && !name),
@@ -67,9 +64,24 @@ export function parseTemporaryPayrollSheet(sheet: WorkbookSheet) {
   }
 }
 
-function theOneMonth([rowMonth, ...others]: string[], headerMonth: string) {
-  if (others.length) throw new Error('同一份校聘工资表包含多个所属月份，请按月分别导入')
-  if (rowMonth && headerMonth && rowMonth !== headerMonth)
-    throw new Error('表头所属月份与人员行月份不一致')
-  return rowMonth || headerMonth
+function theOneMonth(people: readonly SheetLine[], ofHeading?: StatedMonth) {
+  const months = Map.groupBy(people, (line) => line.month())
+  const [ofRows, other] = [...months].map(([period, [{ row }]]) => ({
+    period,
+    place: `第 ${row + 1} 行的“月份”`,
+  }))
+  if (other)
+    throw new Error(
+      `同一份校聘工资表包含多个所属月份，请按月分别导入：${placesText(ofRows, other)}`,
+    )
+  if (!ofRows?.period) return ofHeading
+  if (ofHeading && ofRows.period !== ofHeading.period)
+    throw new Error(
+      `表头所属月份与人员行月份不一致：${placesText(ofHeading, ofRows)}。请改成同一个月后重新导入`,
+    )
+  return ofRows
+}
+
+function placesText(...months: StatedMonth[]): string {
+  return months.map(({ period, place }) => `${place}是 ${period}`).join('，')
 }
