@@ -36,6 +36,20 @@ export async function importFirstSyncFile(receiver: TestCore, filePath: string) 
   return receiver.request('sync:import-initial-package')
 }
 
+/** Answers the path of the backup. */
+export async function backUp(pc: TestCore): Promise<string> {
+  await pc.queueDialogs(join(pc.root, '旧电脑.qhxcbackup'))
+  return (await pc.request('backup:create-full')).filePath
+}
+
+/** As a new PC is set up, or an old one brought back; it can be paired afterwards. */
+export async function restoreBackup(pc: TestCore, filePath: string) {
+  await pc.queueDialogs(filePath, '保存后重启恢复', '确认恢复并重启')
+  await pc.request('backup:restore-full')
+  await pc.login()
+  await pc.request('sync:reset')
+}
+
 /** Also turns the automatic sync off. Answers the folder in which their packages lie. */
 export async function pairPcs(authority: TestCore, receiver: TestCore): Promise<string> {
   await importFirstSyncFile(receiver, await createFirstSyncFile(authority))

@@ -3,35 +3,29 @@
 import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
+import { startTestCore } from '../../../tests/support/core.ts'
 import {
   assertInStep,
+  backUp,
   createFirstSyncFile,
   importFirstSyncFile,
   joinFerry,
   PAYDAY_PC,
+  restoreBackup,
   syncStatus,
 } from '../../../tests/support/two-pcs.ts'
 
 const [p, q] = await Promise.all([startTestCore(PAYDAY_PC), startTestCore(PAYDAY_PC)])
 after(() => Promise.all([p.stop(), q.stop()]))
 await p.login()
+await q.login()
 await p.storeSchool()
-await p.request('sync:get-status')
-const backup = join(p.root, '旧电脑.qhxcbackup')
-await p.queueDialogs(backup)
-await p.request('backup:create-full')
-
-async function restoreBackup(pc: TestCore) {
-  await pc.login()
-  await pc.queueDialogs(backup, '保存后重启恢复', '确认恢复并重启')
-  await pc.request('backup:restore-full')
-  await pc.login()
-  await pc.request('sync:reset')
-}
+// Gives it the id that its backup will carry.
+await syncStatus(p)
 
 test('a PC filled from the other one’s backup can be paired with it', async () => {
-  await restoreBackup(q)
+  const backup = await backUp(p)
+  await restoreBackup(q, backup)
   assert.equal((await syncStatus(q)).selfNodeId, (await syncStatus(p)).selfNodeId)
   const file = await createFirstSyncFile(p)
   await importFirstSyncFile(q, file)
@@ -43,6 +37,6 @@ test('a PC filled from the other one’s backup can be paired with it', async ()
   // Whatever its maker goes through, it never takes its own file for the other PC's.
   await p.request('sync:reset')
   await assert.rejects(importFirstSyncFile(p, file), /不能在创建首次同步包的本机导入/)
-  await restoreBackup(p)
+  await restoreBackup(p, backup)
   await assert.rejects(importFirstSyncFile(p, file), /不能在创建首次同步包的本机导入/)
 })

@@ -12,9 +12,11 @@ import { messageOf } from '../../../src/shared/text.ts'
 import { startTestCore, type TestCore } from '../core.ts'
 import {
   assertEqualData,
+  backUp,
   listConflicts,
   PAYDAY_PC,
   pairPcs,
+  restoreBackup,
   sync,
   syncUntilStill,
 } from '../two-pcs.ts'
@@ -34,6 +36,7 @@ export async function runRandomSync(seed: number, stepCount = 100): Promise<stri
   await furnishOffice(p)
   await q.login()
   const dice = new Dice(seed)
+  if (!dice.below(3)) await restoreBackup(q, await backUp(p))
   const run = new RandomRun([p, q], dice, new UnreliableFerry(await pairPcs(p, q), dice))
   try {
     await run.work(stepCount)
