@@ -36,6 +36,8 @@ const EXPECTED = [/没有 2025年2月 的封存/, ABOUT_LAST_MONTH]
 interface Run {
   id: number
   warnings: string[]
+  /** What earlier runs have asked for. */
+  earlierRequests: string
 }
 
 /** Answers its steps, one a line. A failure names the seed and the steps up to it. */
@@ -144,7 +146,9 @@ class RandomMonths {
         reminders.includes(name) || WHOLE_FILE_UNSENT.test(reminders),
         `${name} lacks pay of last month, and nobody is reminded: ${reminders}`,
       )
-    return { id: run.id, warnings }
+    const { requests: earlierRequests } = this.#portal
+    this.#portal.requests += warnings.filter((text) => ABOUT_BACKPAY.test(text)).join()
+    return { id: run.id, warnings, earlierRequests }
   }
 
   async #prepareFiles(id: number) {
@@ -160,7 +164,8 @@ class RandomMonths {
   }
 
   /** As the page does it, file by file. */
-  async #push({ id, warnings }: Run, isSmooth: boolean) {
+  async #push(run: Run, isSmooth: boolean) {
+    const { id } = run
     const { pc } = this.#office
     const ask = (name: string, ...values: unknown[]) =>
       pc.request(`monthly-payroll:${name}`, id, ...values)
@@ -184,15 +189,26 @@ class RandomMonths {
     }
     for (const idCard of inDoubt.flatMap(peopleIn)) this.#portal.everInDoubt.add(idCard)
     const remarks: string[] = await ask('list-backpay-remarks')
-    await this.#checkPay(warnings, remarks, new Set(inDoubt.flatMap(peopleIn)))
+    const wronglyPaid = await this.#checkPay(run, remarks, new Set(inDoubt.flatMap(peopleIn)))
+    if (!wronglyPaid.length || !this.#dice.below(3)) return
+    this.#portal.enterBackpay(wronglyPaid, await this.#office.tables())
+    this.#tell('enters missing back pay in the portal')
   }
 
-  /** Nobody is named for nothing either, unless an upload's end was open this month. */
-  async #checkPay(warnings: string[], remarks: string[], inDoubt: ReadonlySet<string>) {
+  /**
+   * Nobody is named for nothing either, unless an upload's end was open this month or he had been named
+   * before. Answers whose back pay is wrong.
+   */
+  async #checkPay(
+    { warnings, earlierRequests }: Run,
+    remarks: string[],
+    inDoubt: ReadonlySet<string>,
+  ): Promise<string[]> {
     const aboutNow = warnings.filter((text) => !ABOUT_LAST_MONTH.test(text))
     const aboutBackpay = aboutNow.filter((text) => ABOUT_BACKPAY.test(text)).join()
     const aboutSalaries = aboutNow.filter((text) => !ABOUT_BACKPAY.test(text)).join()
     const [due, paid] = [payrollOf(await this.#office.tables()), this.#portal.pays()]
+    const wronglyPaid: string[] = []
     for (const idCard of new Set([...due.keys(), ...paid.keys()])) {
       const [own, there] = [due.get(idCard), paid.get(idCard)]
       const name = own?.name ?? there?.name ?? ''
@@ -203,13 +219,16 @@ class RandomMonths {
       const figures = JSON.stringify([wrong, own, there, warnings, remarks], null, 1)
       const check = (isWrong: boolean, isNamed: boolean) => {
         assert.ok(!isWrong || isNamed || inDoubt.has(idCard), `${name} is not named: ${figures}`)
-        const isFalse = isNamed && !isWrong && !this.#portal.everInDoubt.has(idCard)
+        const mayBeWrong = this.#portal.everInDoubt.has(idCard) || earlierRequests.includes(name)
+        const isFalse = isNamed && !isWrong && !mayBeWrong
         assert.ok(!isFalse, `${name} is named for nothing: ${figures}`)
       }
       check(wrong.includes(BACKPAY), aboutBackpay.includes(name))
       check(wrong.includes(BACKPAY), remarks.join().includes(name))
       if (this.#portal.isSealed) check(wrongSalary.length > 0, aboutSalaries.includes(name))
+      if (wrong.includes(BACKPAY) && !inDoubt.has(idCard)) wronglyPaid.push(idCard)
     }
+    return wronglyPaid
   }
 
   async #close({ id }: Run) {

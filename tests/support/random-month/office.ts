@@ -48,6 +48,11 @@ export const DISORDERLY_DEEDS: Record<string, Deed> = {
     const { 证件号码 } = dice.pick(await office.rowsOf('在职工资', '001'))
     office.taxes.set(`${证件号码}`, dice.pick([0, 15, 112.48]))
   },
+  'gives the back pay to somebody else': async (office, dice) => {
+    for (const { id, 补发工资 } of await office.rowsOf('在职工资', '001'))
+      if (补发工资) await office.update('在职工资', id, { 补发工资: 0 })
+    await office.edit('在职工资', '001', { 补发工资: dice.pick([500, 3000]) })
+  },
   'changes an allowance': (office, dice) =>
     office.edit('在职工资', '001', { 其他一: dice.pick([0, 400, 500]) }),
   'changes a survivor': (office, dice) =>
@@ -107,7 +112,10 @@ export class Office {
   }
 
   async edit(table: SalaryTable, batch: string, values: Record<string, number>) {
-    const { id } = await this.#anyRow(table, batch)
+    return this.update(table, (await this.#anyRow(table, batch)).id, values)
+  }
+
+  async update(table: SalaryTable, id: unknown, values: Record<string, number>) {
     return this.pc.request('worksheet:update-record', WORKSHEETS[table], id, values)
   }
 
@@ -155,11 +163,7 @@ export class Office {
   async typeNextMonth() {
     const { year, month } = nextPeriod(this.period)
     for (const [table, rows] of Object.entries(await this.tables()) as [SalaryTable, SalaryRow[]][])
-      for (const { id } of rows)
-        await this.pc.request('worksheet:update-record', WORKSHEETS[table], id, {
-          业务年度: year,
-          月份: month,
-        })
+      for (const { id } of rows) await this.update(table, id, { 业务年度: year, 月份: month })
   }
 
   /** As the month page would send it. */

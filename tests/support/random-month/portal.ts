@@ -41,11 +41,13 @@ export class PortalMonth {
   readonly isSealed: boolean
   /** Whose upload had no sure end. */
   readonly everInDoubt = new Set<string>()
+  /** All that the program has asked the clerk to see to in the portal by hand. */
+  requests = ''
   readonly #begin: SalaryTables
   /** Whose back pay earlier months have paid and no close has cleared from the tables. */
   readonly #paidBefore: ReadonlySet<string>
   readonly #changes: { table: SalaryTable; rows: SalaryRow[] }[] = []
-  readonly #backpay: BackpayRow[] = []
+  #backpay: BackpayRow[] = []
 
   /** It takes over the salaries of the month before, which was closed unless it is given itself. */
   constructor(begin: SalaryTables, unclosed?: PortalMonth) {
@@ -69,6 +71,23 @@ export class PortalMonth {
       assert.ok(!isOld, `The back pay of ${row.name} is sent in a second month`)
       this.#backpay.push(row)
     }
+  }
+
+  /** The clerk does as he was asked, for those of whom nothing was uploaded. */
+  enterBackpay(idCards: readonly string[], tables: SalaryTables) {
+    const uploaded = new Set(this.#backpay.flatMap((row) => (row.category ? row.idCard : [])))
+    const missing = idCards.filter((idCard) => !uploaded.has(idCard))
+    const due = Object.values(tables)
+      .flat()
+      .filter(
+        ({ 证件号码, 补发工资, 补扣工资 }) =>
+          missing.includes(String(证件号码)) && (补发工资 || 补扣工资),
+      )
+      .map(({ 证件号码, 姓名, 补发工资, 补扣工资 }) => {
+        const amounts = [Number(补发工资), -Number(补扣工资)]
+        return { idCard: String(证件号码), name: String(姓名), category: '', amounts }
+      })
+    this.#backpay = [...this.#backpay.filter(({ idCard }) => !missing.includes(idCard)), ...due]
   }
 
   /** Whose pay these files would still change. */

@@ -11,11 +11,13 @@ import {
 } from '../../../../tests/support/payroll-runs.ts'
 import { storeSchool } from '../../../../tests/support/school.ts'
 import { buildRetiredBackpaySheet } from '../../../shared/payroll/outputs/backpay.ts'
+import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 import { insertRow, type Row, updateRow } from '../../app/database/index.ts'
 import { tempPeriodPath } from '../../app/instance/index.ts'
 import { cellValue, readWorkbookBuffer } from '../../workbooks/index.ts'
 import { recordMonthlyPayrollPushFileResult } from '../runs/push-results.ts'
 import { deleteMonthlyPayrollRun } from '../runs/store.ts'
+import { listRunBackpayRemarks } from './backpay-remarks.ts'
 import { writeRunOutputFile } from './files.ts'
 import { prepareMonthlyPayrollSalaryPush } from './prepare-push.ts'
 import { ensureMonthlyPayrollImportFiles } from './regenerate.ts'
@@ -121,6 +123,33 @@ test('back pay goes by category, and never twice, not even from a run made anew'
   const [uploaded, waiting] = (await prepareNewRun()).pieces
   assert.match(String(uploaded.blockedReason), /^本文件有 2 行补发/)
   assert.equal(waiting.blockedReason, undefined)
+})
+
+test('whoever was to be entered by hand beside an uploaded row is not uploaded later', async () => {
+  const [甲, 乙, 丙] = [11, 12, 13].map((person) => sampleBackpayRow(person).with(5, person * 100))
+  const prepare = async (rows: ReportRow[], columns?: Row) => {
+    const id = storeRun(columns, sampleSnapshot(rows))
+    await ensureMonthlyPayrollImportFiles(id)
+    const [file] = (await prepareMonthlyPayrollSalaryPush(id)).backpayFiles
+    return { id, file, remarks: listRunBackpayRemarks(id).join() }
+  }
+  const first = await prepare([甲])
+  await recordMonthlyPayrollPushFileResult(first.id, { ...first.file, outcome: 'success' })
+  const second = await prepare([甲, 乙])
+  assert.match(second.remarks, /教师12 补发工资应为 1,200.00、已上传 0.00/)
+  await deleteMonthlyPayrollRun(second.id)
+
+  const third = await prepare([乙, 丙])
+  assert.match(
+    String(third.file.blockedReason),
+    /^教师12、教师13的补发补扣，本月已提示过到一体化手工录入/,
+  )
+  assert.match(third.remarks, /教师12 补发工资应为 1,200.00.+\n.+教师13 补发工资应为 1,300.00/)
+  const fourth = await prepare([丙])
+  assert.match(String(fourth.file.blockedReason), /^教师13的/)
+  assert.match(fourth.remarks, /教师12 补发工资应为 0.00、曾提示手工录入 1,200.00/)
+  const april = await prepare([乙.with(1, 4)], { month: 4 })
+  assert.match(String(april.file.blockedReason), /^教师12的补发补扣在2025年3月/)
 })
 
 test('back pay of an earlier month is not sent again before a close, tax is', async () => {

@@ -4,14 +4,19 @@ import type { BackpayFileKind } from '../../../shared/payroll/runs/push.ts'
 import {
   type BackpayPushFile,
   type BackpayPushHistory,
+  explainBackpayByHand,
   explainBackpayPushBlock,
   type PreparedSalaryPush,
 } from '../../../shared/payroll/runs/push-files.ts'
 import type { Period } from '../../../shared/periods.ts'
-import { messageOf } from '../../../shared/text.ts'
+import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { arePushesKnown, readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
-import { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from '../runs/index.ts'
+import {
+  hasPushedRunsWithoutFileResults,
+  listMonthUploads,
+  listPeriodPushFileResults,
+} from '../runs/index.ts'
 import {
   readBackpayPushRows,
   splitBackpayFileByCategory,
@@ -38,12 +43,20 @@ export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<Pr
   ]
   // Last, so that an upload recorded while the files were read counts too.
   const history = readBackpayPushHistory(run)
-  const unclosed = listUnclosedBackpay(getDatabaseSync(), run)
+  const db = getDatabaseSync()
+  const { backpay } = listMonthUploads(db, run)
+  const byHand = new Set(backpay.flatMap((row) => (row.byHand ? row.rowKey : [])))
+  const unclosed = listUnclosedBackpay(db, run)
   const backpayFiles = pieces.map(({ rows, ...piece }) => ({
     ...piece,
     blockedReason:
       piece.blockedReason ??
       explainBackpayPushBlock({ ...history, rowKeys: piece.rowKeys }) ??
+      explainBackpayByHand(
+        rows
+          .filter((row) => byHand.has(buildBackpayRowKey(row)))
+          .map((row) => toTrimmedText(row[2])),
+      ) ??
       explainRepeatedBackpay(rows, unclosed),
   }))
   return { salaryFiles, retiredSalaryFiles, backpayFiles, warnings }

@@ -1,4 +1,4 @@
-/** Back pay that an earlier month uploaded and that no close has cleared in the salary tables since. */
+/** Back pay that an earlier month brought to the portal and that no close has cleared in the salary tables since. */
 
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { backpayRowHasMoreThanTax } from '../../../shared/payroll/outputs/backpay.ts'
@@ -31,7 +31,9 @@ export function listUnclosedBackpay(db: Connection, { year, month }: Period): Un
   )
   return periods.map((period) => {
     const uploads = listMonthUploads(db, period).backpay
-    const repeatable = uploads.filter(({ row }) => !row || backpayRowHasMoreThanTax(row))
+    const repeatable = uploads.filter(
+      ({ row, byHand = row }) => !byHand || backpayRowHasMoreThanTax(byHand),
+    )
     return { period, idCards: new Set(repeatable.map(({ rowKey }) => idCardOf(rowKey.split('|')))) }
   })
 }

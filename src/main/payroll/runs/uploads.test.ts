@@ -65,7 +65,8 @@ test('a month knows what its uploads carried, those of deleted runs too', async 
     ],
   )
   assert.deepEqual(backpay, [
-    { kind: 'backpay', rowKey: keys[0], isCertain: false, row: backpayRows[0] },
+    { rowKey: keys[0], isCertain: false, row: backpayRows[0] },
+    { rowKey: keys[1], isCertain: true, row: [], byHand: backpayRows[1] },
   ])
 
   db.exec('DELETE FROM record_change_logs')

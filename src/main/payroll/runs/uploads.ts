@@ -1,5 +1,7 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import { isBackpayFileKind } from '../../../shared/payroll/runs/push.ts'
+import { listBackpayByHand } from '../../../shared/payroll/runs/backpay-differences.ts'
+import { type BackpayRowKey, isBackpayFileKind } from '../../../shared/payroll/runs/push.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import {
   type MonthUploads,
   type UploadedBackpayRow,
@@ -17,27 +19,31 @@ import { salaryImportHeaders } from './salary-import-headers.ts'
  * takes nothing out of the portal, so the snapshots of deleted runs count like runs.
  */
 export function listMonthUploads(db: Connection, period: Period): MonthUploads {
-  const runs = [...listPushedRuns(db, period), ...listDeletedPushedRuns(db, period)].map(
-    mapMonthlyPayrollRunRow,
-  )
+  const ledger = listLedgerRows(period)
+  // Once back pay has gone up, the runs that never did tell whom the clerk was to enter by hand.
+  const isAnyAsked = Number(ledger.length > 0)
+  const runs = [
+    ...listRuns(db, period, isAnyAsked),
+    ...listDeletedRuns(db, period, isAnyAsked),
+  ].map(mapMonthlyPayrollRunRow)
   const headers = runs.length ? salaryImportHeaders() : []
   const salary = runs.flatMap((run) => uploadedSalaryRowsOf(run, headers))
   return {
     salary: salary.sort((a, b) => a.at.localeCompare(b.at)),
-    backpay: eachRowOnce([...runs.flatMap(uploadedBackpayRowsOf), ...listLedgerRows(period)]),
+    backpay: collectBackpay(runs, ledger),
   }
 }
 
-function listPushedRuns(db: Connection, { year, month }: Period): Row[] {
+function listRuns(db: Connection, { year, month }: Period, isAnyAsked: number): Row[] {
   const sql = `
-    SELECT push_file_results, salary_push_status, salary_pushed_at, report_snapshot
+    SELECT id, created_at, push_file_results, salary_push_status, salary_pushed_at, report_snapshot
     FROM monthly_payroll_runs
     WHERE year = ? AND month = ?
-      AND (salary_push_status <> 'not-pushed' OR LENGTH(push_file_results) > 2)`
-  return db.all(sql, [year, month])
+      AND (? OR salary_push_status <> 'not-pushed' OR LENGTH(push_file_results) > 2)`
+  return db.all(sql, [year, month, isAnyAsked])
 }
 
-function listDeletedPushedRuns(db: Connection, { year, month }: Period): Row[] {
+function listDeletedRuns(db: Connection, { year, month }: Period, isAnyAsked: number): Row[] {
   return db
     .all<{ run: string }>(
       `
@@ -46,9 +52,9 @@ function listDeletedPushedRuns(db: Connection, { year, month }: Period): Row[] {
       WHERE table_name = 'monthly_payroll_runs' AND action IN ('delete', 'wipe')
         AND json_valid(before_values)
         AND before_values ->> 'year' = ? AND before_values ->> 'month' = ?
-        AND (before_values ->> 'salary_push_status' <> 'not-pushed'
+        AND (? OR before_values ->> 'salary_push_status' <> 'not-pushed'
           OR LENGTH(before_values ->> 'push_file_results') > 2)`,
-      [year, month],
+      [year, month, isAnyAsked],
     )
     .map(({ run }) => (parseJsonRecord(run) ?? {}) as Row)
 }
@@ -57,14 +63,26 @@ function listDeletedPushedRuns(db: Connection, { year, month }: Period): Row[] {
 function listLedgerRows({ year, month }: Period): UploadedBackpayRow[] {
   return listPeriodPushFileResults(year, month).flatMap(({ kind, outcome, rowKeys = [] }) =>
     isBackpayFileKind(kind) && outcome !== 'failed'
-      ? rowKeys.map((rowKey) => ({ kind, rowKey, isCertain: outcome === 'success' }))
+      ? rowKeys.map((rowKey) => ({ rowKey, isCertain: outcome === 'success' }))
       : [],
   )
 }
 
-/** The first mention of a row wins: only a run tells its amounts. */
-function eachRowOnce(rows: readonly UploadedBackpayRow[]) {
-  const byKey = new Map<string, UploadedBackpayRow>()
-  for (const row of rows) if (!byKey.get(row.rowKey)?.row) byKey.set(row.rowKey, row)
+/** The first upload of a row wins: only a run tells its amounts. */
+function collectBackpay(runs: readonly MonthlyPayrollRun[], ledger: readonly UploadedBackpayRow[]) {
+  const byKey = new Map<BackpayRowKey, UploadedBackpayRow>()
+  const add = (rows: readonly UploadedBackpayRow[]) => {
+    for (const row of rows) {
+      const known = byKey.get(row.rowKey)
+      if (!known?.row || known.byHand) byKey.set(row.rowKey, row)
+    }
+  }
+  const inOrder = runs.toSorted((a, b) => a.createdAt.localeCompare(b.createdAt) || a.id - b.id)
+  for (const run of inOrder) {
+    // As it was generated: its own uploads came later.
+    add(listBackpayByHand(run.reportSnapshot?.sheets ?? [], byKey))
+    add(uploadedBackpayRowsOf(run))
+  }
+  add(ledger)
   return [...byKey.values()]
 }

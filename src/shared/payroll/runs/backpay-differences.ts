@@ -10,6 +10,7 @@ import {
   RETIRED_BACKPAY_SHEET_NAME,
 } from '../outputs/backpay.ts'
 import type { ReportRow, ReportSheet } from '../outputs/report.ts'
+import type { BackpayRowKey } from './push.ts'
 import { groupBackpayRowsByCategory } from './push-files.ts'
 import type { UploadedBackpayRow } from './uploads.ts'
 
@@ -49,16 +50,26 @@ export function listBackpayDifferences(
 ): string[] {
   const uploaded = new Map(uploads.map((upload) => [upload.rowKey, upload]))
   const rows = backpayRowsOf(sheets)
-  const isUploaded = (row: ReportRow) => uploaded.has(buildBackpayRowKey(row))
-  const heldBack = [...groupBackpayRowsByCategory(rows).values()]
-    .filter((file) => isClosed || file.some(isUploaded))
-    .flat()
-    .filter((row) => knowsAllUploads || isUploaded(row))
-  const held = heldBack.flatMap((row) => describe(row, uploaded.get(buildBackpayRowKey(row))))
+  const held = (isClosed ? rows : listHeldBackRows(rows, uploaded))
+    .filter((row) => knowsAllUploads || uploaded.has(buildBackpayRowKey(row)))
+    .flatMap((row) => describe(row, uploaded.get(buildBackpayRowKey(row))))
   if (isClosed) return held
   const keys = new Set(rows.map(buildBackpayRowKey))
   const gone = uploads.filter(({ rowKey }) => !keys.has(rowKey))
   return [...held, ...gone.flatMap((upload) => describe([], upload))]
+}
+
+/**
+ * Whom a generation with these sheets has sent to the portal: a file with a row that is there already
+ * never goes up, so the clerk is asked to enter its other rows by hand.
+ */
+export function listBackpayByHand(
+  sheets: readonly ReportSheet[],
+  uploaded: ReadonlyMap<BackpayRowKey, UploadedBackpayRow>,
+): UploadedBackpayRow[] {
+  return listHeldBackRows(backpayRowsOf(sheets), uploaded)
+    .map((byHand) => ({ rowKey: buildBackpayRowKey(byHand), isCertain: true, row: [], byHand }))
+    .filter(({ rowKey }) => uploaded.get(rowKey)?.byHand || !uploaded.has(rowKey))
 }
 
 /** Empty when there are none. */
@@ -70,20 +81,29 @@ export function describeBackpayDifferences(differences: readonly string[]): stri
   ].join('\n')
 }
 
+function listHeldBackRows(
+  rows: readonly ReportRow[],
+  uploaded: ReadonlyMap<BackpayRowKey, UploadedBackpayRow>,
+): ReportRow[] {
+  return [...groupBackpayRowsByCategory(rows).values()]
+    .filter((file) => file.some((row) => uploaded.has(buildBackpayRowKey(row))))
+    .flat()
+}
+
 function describe(row: ReportRow, upload?: UploadedBackpayRow): string[] {
   // Only the ledger remembers it, and that keeps no amounts.
   if (upload && !upload.row) return []
-  const { row: before = [], isCertain = true } = upload ?? {}
+  const { row: before = [], byHand = before, isCertain = true } = upload ?? {}
   const items = ITEMS.flatMap(([name, kinds, sign]) => {
-    const [due, there] = [row, before].map(
+    const [due, there, asked] = [row, before, byHand].map(
       (cells) => sign * sumMoney(kinds.map((kind) => backpayAmount(cells, kind))),
     )
-    return sameCents(due, there)
-      ? []
-      : `${name}应为 ${formatMoneyZh(due)}、已上传 ${formatMoneyZh(there)}`
+    const dueText = `${name}应为 ${formatMoneyZh(due)}`
+    if (!sameCents(due, there)) return `${dueText}、已上传 ${formatMoneyZh(there)}`
+    return sameCents(due, asked) ? [] : `${dueText}、曾提示手工录入 ${formatMoneyZh(asked)}`
   })
   if (!items.length) return []
-  const [idCard, , name] = row.length ? row : before
+  const [idCard, , name] = row.length ? row : byHand
   const doubt = isCertain ? '' : '（上传结果不明）'
   return [`${toTrimmedText(name) || idCard} ${items.join('，')}${doubt}`]
 }

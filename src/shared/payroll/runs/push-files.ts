@@ -74,12 +74,17 @@ export function explainBackpayPushBlock({
   return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
 }
 
+/** Whoever was to be entered by hand, because his file was held back, would be paid twice. */
+export function explainBackpayByHand(names: readonly string[]): string | undefined {
+  if (!names.length) return undefined
+  return `${joinNames(names)}的补发补扣，本月已提示过到一体化手工录入，可能已经录入。补发在一体化里是累加的，为防止重复不自动上传；请到一体化核对本文件的全部人员，缺少的手工录入`
+}
+
 /** Only a close clears back pay in the tables: until then an earlier month's may still stand there. */
 export function explainUnclosedBackpay(names: readonly string[], uploadedIn: Period): string {
-  const people = names.slice(0, 5).join('、') + (names.length > 5 ? `等 ${names.length} 人` : '')
   const month = formatPeriodZh(uploadedIn)
   return [
-    `${people}的补发补扣在${month}已经上传过或结果不明，此后没有月结记录，工资数据里可能还是同一笔。补发在一体化里是累加的，为防止重复，他们所在的补发文件不自动上传，同一文件里其他人的补发和个税也不会上传。`,
+    `${joinNames(names)}的补发补扣在${month}已经上传过或结果不明，此后没有月结记录，工资数据里可能还是同一笔。补发在一体化里是累加的，为防止重复，他们所在的补发文件不自动上传，同一文件里其他人的补发和个税也不会上传。`,
     '· 是同一笔的，请从工资数据或工资表里清除，再重新生成。',
     '· 确实是新的，请到一体化手工录入这个文件的全部内容。',
     '本月月结之后，下个月就不会再这样拦下。',
@@ -117,6 +122,10 @@ export function readBatchCodes(
   const codes = inRows.length ? distinct(inRows) : [inName ?? defaultCode ?? []].flat()
   const isClear = codes.length === 1 && (!inName || inName === codes[0])
   return { codes, batchCode: isClear ? codes[0] : undefined }
+}
+
+function joinNames(names: readonly string[]) {
+  return names.slice(0, 5).join('、') + (names.length > 5 ? `等 ${names.length} 人` : '')
 }
 
 function backpayKeysWith(outcome: PushFileResult['outcome'], results: readonly PushFileResult[]) {

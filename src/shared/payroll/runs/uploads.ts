@@ -40,17 +40,18 @@ export interface UploadedSalaryRow extends SalaryImportRow {
 
 /** One person's back pay of the month. It was added to what the portal had. */
 export interface UploadedBackpayRow {
-  kind: BackpayFileKind
   rowKey: BackpayRowKey
   isCertain: boolean
   /** As uploaded; absent when neither a run nor the snapshot of a deleted one tells any more. */
   row?: ReportRow
+  /** Set where nothing was uploaded: what the clerk was asked to enter in the portal by hand. */
+  byHand?: ReportRow
 }
 
 export interface MonthUploads {
   /** In the order in which they were uploaded. */
   salary: UploadedSalaryRow[]
-  /** Each row once. */
+  /** Each row once, with those that the clerk was asked to enter by hand. */
   backpay: UploadedBackpayRow[]
 }
 
@@ -91,7 +92,6 @@ export function uploadedBackpayRowsOf(run: PushedRun): UploadedBackpayRow[] {
     if (!isBackpayFileKind(kind) || outcome === 'failed') return []
     const rows = backpayRowsByKey(run.reportSnapshot, kind)
     return rowKeys.map((rowKey) => ({
-      kind,
       rowKey,
       isCertain: outcome === 'success',
       row: rows.get(rowKey),
