@@ -200,8 +200,10 @@ function layOut(
   if (dice.below(3) === 0) head.push(dice.pick(DAYS_OF_MAKING))
   if (dice.below(2)) head.push(['单位名称：澄阜实验小学', null, null, '单位：元'])
   const merges = [`A1:${utils.encode_col(names.length - 1)}1`]
-  if (kind === 'one row') head.push(names)
-  else head.push(...groupedHeader(kind, names, groups, head.length, merges))
+  const header =
+    kind === 'one row' ? [names] : groupedHeader(kind, names, groups, head.length, merges)
+  if (dice.below(4) === 0) header.push(numberColumns(dice, names.length))
+  head.push(...header)
 
   const listed = people.map((_, at) => at)
   const shown = hidesSomebody ? listed.slice(1) : listed
@@ -217,6 +219,8 @@ function layOut(
     margin[dice.below(2)] = label
     return [...margin, ...columns.map(({ cells }) => totalOf(places.map((at) => cells[at])))]
   }
+  // The next printed page begins there.
+  if (people.length > 2 && dice.below(4) === 0) body.splice(2, 0, head[0], ...header)
   if (people.length > 2 && dice.below(4) === 0)
     body.splice(2, 0, sumRow(dice.pick(['小计', '教师小计']), [0, 1]))
   if (hidesSomebody || dice.below(3)) body.push(sumRow(dice.pick(TOTALS), shown))
@@ -227,6 +231,17 @@ function layOut(
   const sheet = utils.aoa_to_sheet([...head, ...body])
   sheet['!merges'] = merges.map((range) => utils.decode_range(range))
   return sheet
+}
+
+/** 1, 2, 3 …, or 甲, 乙, ①, ② … */
+function numberColumns(dice: Dice, count: number): Cell[] {
+  const numbers = Array.from({ length: count }, (_, at) => at + 1)
+  return dice.pick<Cell[]>([
+    numbers,
+    numbers.map((number) => ({ t: 'n', v: number, z: '"¥"#,##0.00' })),
+    ['甲', '乙', ...numbers.slice(2).map((number) => `(${number - 2})`)],
+    numbers.map((number) => (number === count ? `${number}=5-6` : number)),
+  ])
 }
 
 /** Two rows: the titles of the groups, and below them the names of their columns. */

@@ -181,9 +181,11 @@ test('a total is nobody, and somebody is no total', async () => {
   const rest = await preview({
     表: [
       ['序号', ...HEADER],
+      [1, 2, 3, 4, 5],
       [1, '总计', numberOf(4), 1000, 0],
       [2, '保洁：赵四', null, 2000, 0],
       [null, '本页小计', null, 3000, 0],
+      ['序号', ...HEADER],
       ['合计：', null, null, 3000, 0],
       [null, '合计（2人）', null, 3000, 0],
       [null, '合计', 2, 3000, 0],
