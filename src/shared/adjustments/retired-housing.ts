@@ -67,21 +67,36 @@ export function compareRetiredHousingAllowances<Row extends RetiredHousingRow>(m
   }
   if (!months.previous) return diff
 
+  const currentRows = Map.groupBy(months.current, ({ idCard }) => idCard)
   const previousRows = Map.groupBy(months.previous, ({ idCard }) => idCard)
   for (const row of months.current) {
-    const ofPerson = previousRows.get(row.idCard) ?? []
-    const ofBatch = ofPerson.filter(({ batchCode }) => batchCode === row.batchCode)
-    const [before, second] = ofBatch.length ? ofBatch : ofPerson
+    const own = currentRows.get(row.idCard) ?? []
+    const [before, second] = findPreviousRows(row, own, previousRows.get(row.idCard) ?? [])
+    const previous = before?.housing.state === 'value' ? before.housing.value : 0
+    // A further row is for another allowance.
+    if (row.housing.state === 'missing' && own.length > 1 && !previous) continue
     if (row.housing.state !== 'value') diff.invalidCurrent.push(row)
     else if (second || before?.housing.state === 'invalid') diff.unresolvedPrevious.push(row)
     else {
-      const previous = before?.housing.state === 'value' ? before.housing.value : 0
       const current = row.housing.value
       if (!sameCents(previous, current)) diff.changes.push({ row, previous, current })
       else if (!before) diff.newRetireeZero.push(row)
     }
   }
   return diff
+}
+
+/** Those of the same batch. A person's first new batch is compared with the batches that are gone. */
+function findPreviousRows(
+  { batchCode }: RetiredHousingRow,
+  current: readonly RetiredHousingRow[],
+  previous: readonly RetiredHousingRow[],
+): RetiredHousingRow[] {
+  const [before, now] = [previous, current].map((rows) => new Set(rows.map((row) => row.batchCode)))
+  const [firstNew] = [...now.difference(before)].sort()
+  return previous.filter((row) =>
+    batchCode === firstNew ? !now.has(row.batchCode) : row.batchCode === batchCode,
+  )
 }
 
 /** Nothing when neither names a retired category, or when code and name contradict each other. */

@@ -59,6 +59,13 @@ export const DISORDERLY_DEEDS: Record<string, Deed> = {
     office.edit('其他工资', '001', { 住房补贴: dice.pick([800, 900]) }),
   'changes a retiree': (office, dice) =>
     office.edit('退休工资', '001', { 其他一: dice.pick([0, 60]) }),
+  'grants a retiree a heating allowance': async (office, dice) => {
+    const { id, sync_uid, ...retiree } = dice.pick(await office.rowsOf('退休工资', '001'))
+    return office.pc.request('worksheet:create-record', WORKSHEETS.退休工资, {
+      ...{ ...retiree, 工资批次编码: '002', 工资批次名称: '数币' },
+      ...{ 住房补贴: dice.pick([0, null]), 补发工资: 0, 其他一: 60, 备注一: '取暖补助' },
+    })
+  },
   'sends somebody off': (office) => office.dismiss('在职工资', '001'),
   'retires somebody': (office) => office.retire(),
   'deletes a row of batch 002': (office) => office.dismiss('在职工资', '002'),

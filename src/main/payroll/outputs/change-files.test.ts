@@ -291,6 +291,37 @@ test("a retired category that can't be written does not hold up the others", () 
   )
 })
 
+test('a second row for another allowance changes no housing subsidy, and keeps no file back', () => {
+  const retiree = (batch: string, 住房补贴: number | null) =>
+    rowOf('甲', batch, { 工资类别编码: '006', 住房补贴 })
+  sealFebruary({ 退休工资: [retiree('001', 200)] })
+  const march = (...rows: Rows) => {
+    const uploads: UploadedSalaryRow[] = [
+      {
+        ...{ kind: 'retired-salary', idCard: ID_CARDS.甲, name: '甲', batchCode: '001' },
+        ...{ amounts: { 住房补贴: 210 }, isCertain: true, at: '' },
+      },
+    ]
+    const retiredRawRows = tableOf('退休工资', rows).rows
+    return [[], uploads].map((uploads) => {
+      const files = prepareRetiredHousingChangeFiles({ period, unit, retiredRawRows, uploads })
+      return [files.warnings, files.reportSheet?.rows.map((row) => row.slice(4))]
+    })
+  }
+  const [changed, corrected] = [[[200, 210, '调整']], [[200, 200, '更正本月上传过的 210']]]
+  for (const none of [0, null]) {
+    assert.deepEqual(march(retiree('002', none), retiree('001', 210)), [
+      [[], changed],
+      [[], changed],
+    ])
+    assert.deepEqual(march(retiree('001', 200), retiree('002', none)), [
+      [[], undefined],
+      [[], corrected],
+    ])
+  }
+  assert.deepEqual(march(retiree('002', 210))[0], [[], changed])
+})
+
 test("last month's files are recalled until their push is recorded", () => {
   const remindersWith = (status: string, results: [kind: string, outcome: string][]) => {
     business.db.run('DELETE FROM monthly_payroll_runs')

@@ -12,6 +12,7 @@ import { sameCents } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
 import { RETIREE_ALLOWANCE_REMARKS } from '../../worksheets/salary.ts'
 import type { UploadedSalaryRow } from '../runs/uploads.ts'
+import { idCardBatchKey } from '../tables/salary-people.ts'
 import { buildSalaryCategoryLookupSheet } from './backpay.ts'
 import {
   type ChangeFileContext,
@@ -71,15 +72,15 @@ export function withUploadedHousing(
   uploads: readonly UploadedSalaryRow[],
 ): Diff {
   const changed = new Set(diff.changes.map(({ row }) => row))
-  const ofPerson = Map.groupBy(
+  const ofBatch = Map.groupBy(
     uploads.filter(({ kind }) => kind === 'retired-salary'),
-    ({ idCard }) => idCard,
+    ({ idCard, batchCode }) => idCardBatchKey(idCard, batchCode),
   )
   const corrections = current.flatMap((row): Change[] => {
     const { housing } = row
     if (housing.state !== 'value' || changed.has(row)) return []
-    const uploaded = ofPerson
-      .get(row.idCard)
+    const uploaded = ofBatch
+      .get(idCardBatchKey(row.idCard, batchCodeOf(row)))
       ?.findLast(({ amounts }) => !sameCents(amounts.住房补贴, housing.value))?.amounts.住房补贴
     if (uploaded === undefined) return []
     return [{ row, previous: housing.value, current: housing.value, uploaded }]
@@ -132,7 +133,7 @@ export function buildRetiredHousingChangeFiles(
 function groupByCategory(changes: readonly Change[]): Group[] {
   return RETIRED_CATEGORIES.map((category) => {
     const own = changes.filter(({ row }) => categoryOf(row) === category)
-    const batchCodes = distinct(own.map(({ row }) => row.batchCode || '001'))
+    const batchCodes = distinct(own.map(({ row }) => batchCodeOf(row)))
     return { category, changes: own, batchCodes }
   })
 }
@@ -175,7 +176,7 @@ function buildCategorySheet(
       period.month,
       row.name,
       row.idCard,
-      row.batchCode || '001',
+      batchCodeOf(row),
       textOf('工资批次名称') || '工资',
       textOf('内设部门编码'),
       textOf('内设部门名称'),
@@ -197,6 +198,11 @@ function reportRowsOf({ category, changes }: Group): ReportRow[] {
 function remarkOf(previous: number, current: number) {
   if (current === 0) return '清零'
   return previous === 0 ? '首次核定或新增' : '调整'
+}
+
+/** As the file names it. */
+function batchCodeOf({ batchCode }: RetiredSalaryRow) {
+  return batchCode || '001'
 }
 
 function categoryOf({ categoryCode, categoryName }: RetiredSalaryRow) {
