@@ -1,3 +1,4 @@
+import { isRowOfColumnNumbers } from '../../../shared/columns.ts'
 import { BANK_CHECK_TAG } from '../../../shared/invoices/bank-defaults.ts'
 import type { RegisterImportCounts } from '../../../shared/invoices/intake.ts'
 import { validateInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
@@ -49,6 +50,7 @@ export function extractInvoiceWorkbookRows(workbook: Workbook): RegisterLines {
 }
 
 function takeLine(lines: RegisterLines, register: RegisterSheet, row: number) {
+  if (isRowOfColumnNumbers(register.sheet.rows[row])) return
   const texts = textsOfLine(register, row)
   const amount = readAmount(valueAt(register, row, 'pay_amount'))
   if (!amount && !Object.keys(texts).length) return

@@ -1,5 +1,6 @@
 /** One line of a school-hired workbook. */
 
+import { isRowOfColumnNumbers } from '../../../shared/columns.ts'
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { roundCents } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
@@ -51,8 +52,6 @@ const TOTAL = /[合小总共累]计|汇总|^总([额数金]|$)|^(总?人数|共?
 /** Below the table, without pay: 制表人：李四, 2025年1月5日 */
 const FOOTER =
   /[:：，。；\d]|签[字章名]|盖章|大写|^(制表|制单|填表|编制|审核|复核|审批|经办|负责人|单位|校长|主管|领导|会计|出纳|财务|以[上下]|说明|备注|注$)/
-/** Some sheets number their columns 甲, 乙, 1, 2, 3 … */
-const LEADS_COLUMN_NUMBERS = /^([甲乙丙丁戊]|[栏列][次号])$/
 /** Shorter, it is the count of people that some totals have in that column. */
 const IDENTITY_NUMBER = /^(?=.*\d)[\dA-Z()-]{5,}$/
 /** A number of this size belongs to a phone or an account. */
@@ -163,21 +162,12 @@ export class SheetLine {
     // Somebody with a number is a person, whatever the name.
     if (!IDENTITY_NUMBER.test(this.#idCard())) {
       if (this.totalLabel) return 'total'
-      if (this.#hasColumnNumbers()) return 'nobody'
+      if (isRowOfColumnNumbers(this.#cells)) return 'nobody'
       const isNoName = FOOTER.test(name) || this.#isInHead(name)
       if (isNoName && !this.#hasAmounts() && !this.#hasFurtherPay()) return 'nobody'
     }
     if (name) return 'person'
     return this.#hasAmounts() ? 'nameless' : 'nobody'
-  }
-
-  /** 1, 2, 3 …, also as ①, (2) or 5=3+4. */
-  #hasColumnNumbers(): boolean {
-    const texts = this.#cells.map((cell) => toTrimmedText(cell).normalize('NFKC')).filter(Boolean)
-    const numbers = texts
-      .slice(texts.findIndex((text) => !LEADS_COLUMN_NUMBERS.test(text)))
-      .map((text) => Number(text.match(/^\D?(\d+)/)?.[1]))
-    return numbers.length > 2 && numbers.every((number, place) => number === numbers[0] + place)
   }
 
   /** Title and header stand again on every printed page. */

@@ -66,7 +66,9 @@ const importSalaries = async (rows: Records) =>
 test('new people come in, with the status that the salary worksheets give them', async () => {
   await importSalaries([salary('张三', ZHANG)])
   const people = [
+    { 姓名: 1, 身份证号码: 2, 人员状态: 3 },
     { 姓名: '张三', 身份证号码: ZHANG, 人员状态: '退休' },
+    { 姓名: '姓名', 身份证号码: '身份证号码', 人员状态: '人员状态' },
     { 姓名: '李四', 身份证号码: LI, 人员状态: '在职' },
   ]
   const result = await importWorksheetFile(await file(people), 'local-hr-info')

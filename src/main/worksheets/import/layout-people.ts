@@ -1,5 +1,6 @@
 /** Whose the rows of a fixed layout are. Offices number them badly and merge what several share. */
 
+import { isRowOfColumnNumbers } from '../../../shared/columns.ts'
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { hasLostDigits, type WorkbookSheet } from '../../workbooks/index.ts'
@@ -28,6 +29,7 @@ export function findLayoutPeople(
   }
   const spread = spreadMergedCells(sheet, layout.dataStartRow, columns.idCard)
   const isPerson = (row: number) =>
+    !isRowOfColumnNumbers(sheet.rows[row]) &&
     !isSecondLine(sheet, row, columns) &&
     (isNumberedPerson(sheet.rows[row], columns) || namesPerson(spread, row, columns))
   const rows = sheet.rows.map((_, row) => row).slice(layout.dataStartRow)
