@@ -122,7 +122,10 @@ export function declarationRows(school: School): Cell[][] {
   )
 }
 
-/** The header row, then the month before for everybody in service. */
+/**
+ * The header row, then the month before for everybody in service then: the first of the retired
+ * has only just retired, and owes nothing.
+ */
 export function taxRows(
   school: School,
   taxOf = sampleTax,
@@ -137,6 +140,10 @@ export function taxRows(
       annuity: pay.职业年金缴费,
       tax: taxOf(index),
     })),
+    ...school.people
+      .filter(({ table }) => table === '退休工资')
+      .slice(0, 1)
+      .map(({ name, idCard }) => ({ name, idCard, income: 4800, annuity: 200, tax: 0 })),
     ...schoolHired.map(({ name, idCard, earnings, otherDeductions }) => ({
       name,
       idCard,

@@ -36,6 +36,8 @@ beforeEach(async () => {
 const outputFolder = path.join(core.instance.tempRoot, '工资报账')
 const rowsOf = (report: PayrollReportSnapshot, name: string) =>
   findReportSheet(report, name)?.rows ?? []
+const checksOf = ({ reconciliation }: PayrollReportSnapshot) =>
+  reconciliation?.checks.map(({ status }) => status).join(' ')
 
 test('the sample month is confirmed, generated and reviewed', async () => {
   const input = await prepareMonth(core)
@@ -50,15 +52,18 @@ test('the sample month is confirmed, generated and reviewed', async () => {
   )
   assert.deepEqual(await core.sql('SELECT 实发合计 FROM 在职工资'), [{ 实发合计: 4385 }])
   const confirmed = await runPreprocess(core, { ...input, payrollReviewToken: review?.token })
-  assert.equal(confirmed.messages[0], '月度工资报账预处理 执行完成，影响 14 行')
+  assert.equal(confirmed.messages[0], '月度工资报账预处理 执行完成，影响 15 行')
   assert.deepEqual(confirmed.warnings, [])
+  assert.ok(
+    confirmed.messages.includes('个税表有 1 人未匹配在职或校聘工资：李建芳；请核对人员归属。'),
+  )
 
   const { run, report } = await generateMonth(core, input)
   assert.equal(
     report.message,
     '已生成 8 张报表预览，并输出保险导入文件、补发工资文件、凭证导入文件',
   )
-  assert.equal(report.reconciliation?.summary, '自动复核通过：6 项关卡已通过')
+  assert.equal(checksOf(report), 'passed not_run passed warning passed passed passed')
   assert.match(run.voucherImportPath ?? '', /凭证_2025031009\d{4}\.xlsx$/)
   assert.deepEqual(
     [run.salaryTotal, run.withholdingTotal, run.taxTotal, run.actualPay, run.retiredHousing],
@@ -244,7 +249,7 @@ test('a retiree with an old number of 15 digits is paid and on the list', async 
   const input = await prepareMonth(core, { mode: 'salary-workbook' })
   await core.sql("UPDATE 退休工资 SET 证件号码 = '110101500101001'")
   const { report } = await generateMonth(core, input)
-  assert.equal(report.reconciliation?.status, 'passed')
+  assert.equal(report.reconciliation?.issues.length, 1)
   assert.ok(rowsOf(report, '退休房补').flat().includes('110101500101001'))
 })
 
@@ -281,7 +286,7 @@ test("a workbook's changes and back pay reach the import files", async () => {
 
   const { report } = await generateMonth(core, input)
   assert.match(report.message, /工资导入文件、补发工资文件、凭证导入文件、工资表个税已直接回写$/)
-  assert.equal(report.reconciliation?.summary, '自动复核通过：7 项关卡已通过')
+  assert.equal(checksOf(report), 'passed passed passed warning passed passed passed')
   assert.deepEqual(rowsOf(report, '补发工资')[0].slice(5, 10), ['', 50, -100, '', -15])
   assert.ok(report.salaryImportSheets?.[0].aoa[1].includes(1565))
 })

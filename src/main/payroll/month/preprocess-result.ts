@@ -77,10 +77,11 @@ function describeIntegratedMonth(month: Preprocessed) {
     socialSecurity ? declarationLineWithTotal(socialSecurity) : NO_DECLARATION,
     housingFundLine(local.housing),
     tax ? writtenTaxLine(tax, active) : '个税：未检测到个税文件，本次不报个税',
+    ...untaxedLines(month),
     ...insurance.messages,
   ]
   const people = active.rowCount + survivor.rowCount + retired.rowCount
-  return resultWithCounts(month, people, messages, [...taxWarnings(month), ...insurance.warnings])
+  return resultWithCounts(month, people, messages, insurance.warnings)
 }
 
 function describeDeclarationOnly(month: Preprocessed, declaration: ParsedSocialSecurityFile) {
@@ -115,6 +116,7 @@ function describeWorkbookMonth(month: Preprocessed, workbook: ParsedSalaryWorkbo
     tax
       ? writtenTaxLine(tax, active)
       : '个税：未检测到个税文件，本次跳过个税扣款和补发工资；如本单位无个税或个税另行代收，可继续不提供个税文件',
+    ...untaxedLines(month),
     summary.applied &&
       `工资表金额差异已自动回写 ${summary.syncableCount} 项，复核后${changed ? `仍有 ${changed} 人存在差异` : '在职工资已一致'}`,
     month.plan.identityReviews.length > 0 &&
@@ -125,7 +127,6 @@ function describeWorkbookMonth(month: Preprocessed, workbook: ParsedSalaryWorkbo
   ]
   const warnings = [
     ...comparisons.filter(({ diffDetails }) => diffDetails.length).map(formatComparisonWarning),
-    ...taxWarnings(month),
     summary.applied &&
       changed > 0 &&
       '自动回写后工资表与在职工资仍有差异，请人工介入；本次不会自动生成报表',
@@ -209,7 +210,8 @@ function writtenTaxLine(tax: ParsedTaxFile, { taxApplied, taxMissing }: SalaryWr
   return taxMissing ? `${written}，库中缺失 ${taxMissing} 人` : written
 }
 
-function taxWarnings({ tax, active }: Preprocessed): Lines {
+/** On people whose tax is 0, for any other tax without an owner has stopped the month before. */
+function untaxedLines({ tax, active }: Preprocessed): Lines {
   const nameless = tax?.missingIdCards.length ?? 0
   return [
     nameless > 0 && `个税表有 ${nameless} 行缺少身份证号，需要人工核对`,

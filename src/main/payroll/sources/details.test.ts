@@ -24,19 +24,22 @@ test('a second import replaces the rows of the first, and one failure stops no o
   ])
   assert.deepEqual(
     table('SELECT 姓名, 本期企业职业年金, 应补退税额, 单位编码, 来源文件 FROM 个税明细'),
-    [['王文华', 200, 15, '440101', '个税计算表.xlsx']],
+    [
+      ['王文华', 200, 15, '440101', '个税计算表.xlsx'],
+      ['李建芳', 200, 0, '440101', '个税计算表.xlsx'],
+    ],
   )
   assert.deepEqual(table('SELECT 年, 月, 个人金额, 单位金额 FROM 公积金明细'), [
     [2025, 3, 600, 600],
   ])
-  assert.deepEqual(table("SELECT COUNT(*) FROM record_change_logs WHERE action = 'delete'"), [[12]])
+  assert.deepEqual(table("SELECT COUNT(*) FROM record_change_logs WHERE action = 'delete'"), [[13]])
 
   await importMonthlyDetailTables(
     { ...input, month: 4, taxWorkbookPath: input.salaryWorkbookPath },
     salary,
   )
   assert.deepEqual(table('SELECT 月 FROM 公积金明细 ORDER BY 1'), [[3], [4]])
-  assert.deepEqual(table('SELECT COUNT(*) FROM 个税明细'), [[1]])
+  assert.deepEqual(table('SELECT COUNT(*) FROM 个税明细'), [[2]])
   const [log] = readdirSync(dataRootPath('logs'))
   assert.match(readFileSync(dataRootPath('logs', log), 'utf8'), /个税明细入库失败：.*个税文件缺少/)
 })

@@ -5,6 +5,7 @@ import { roundMoney } from '../../money.ts'
 import { sixDigitMonth } from '../../periods.ts'
 import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
 import type { ParsedTaxFile, TaxFileRow, TaxPersonnelScope } from '../sources/sources.ts'
+import { listNames } from '../sources/tax-lines.ts'
 import { inseparableError } from './insurance-basis.ts'
 
 /**
@@ -25,9 +26,11 @@ export function buildTaxPersonnelScope(
     schoolRows.map(({ idCard }) => idCard),
     period,
   )
-  assertDeclaredTaxWithheld(school, schoolRows, period)
   const matched = new Set([...regular, ...school])
-  return { period, regular, school, unmatched: tax.rows.filter((row) => !matched.has(row)) }
+  const unmatched = tax.rows.filter((row) => !matched.has(row))
+  assertNothingOwed(unmatched)
+  assertDeclaredTaxWithheld(school, schoolRows, period)
+  return { period, regular, school, unmatched }
 }
 
 function splitTaxRowsByCohort(
@@ -43,8 +46,7 @@ function splitTaxRowsByCohort(
   for (const row of rows) {
     const idCard = normalizeIdCardKey(row.idCard)
     const ledgerRowCount = schoolHired.get(idCard)?.length ?? 0
-    const refusal = (reason: string) =>
-      inseparableError(`个税第${row.rowNumber ?? '?'}行（${row.name}）${reason}`)
+    const refusal = (reason: string) => inseparableError(`${labelOf(row)}${reason}`)
     if (!Number.isFinite(row.taxAmount)) throw refusal('税额无效')
     if (met.has(idCard)) throw refusal('证件号码重复，不能分摊税额')
     if (idCard) met.add(idCard)
@@ -54,14 +56,26 @@ function splitTaxRowsByCohort(
       )
     if (ledgerRowCount > 1) throw refusal('对应校聘工资记录重复，不能分配税额')
 
-    const amount = row.taxAmount.toFixed(2)
     if (ledgerRowCount && row.taxAmount < 0)
-      throw refusal(`校聘退税${amount}元，需核实退税凭据，不能直接冲减本期付款`)
+      throw refusal(`校聘退税${row.taxAmount.toFixed(2)}元，需核实退税凭据，不能直接冲减本期付款`)
     if (active.has(idCard)) regular.push(row)
     else if (ledgerRowCount) school.push(row)
-    else if (row.taxAmount) throw refusal(`税额${amount}元，证件号码无法匹配在职或校聘名册`)
   }
   return { regular, school }
+}
+
+/** Whoever has left since last month is still on the list, but no salary can bear the tax. */
+function assertNothingOwed(unmatched: readonly TaxFileRow[]) {
+  const owing = unmatched.filter(({ taxAmount }) => taxAmount)
+  if (!owing.length) return
+  const taxes = owing.map((row) => `${labelOf(row)}税额${row.taxAmount.toFixed(2)}元`)
+  throw inseparableError(
+    `${listNames(taxes)}，证件号码无法匹配在职或校聘名册。已经退休、离职或调出的人，请从个税文件中删去其所在行后重试；这笔税不计入本月凭证，要与本人结清后另行缴纳`,
+  )
+}
+
+function labelOf({ rowNumber, name }: TaxFileRow) {
+  return `个税第${rowNumber ?? '?'}行（${name}）`
 }
 
 export function taxScopeWarnings(tax: ParsedTaxFile | undefined, missingCount: number): string[] {
