@@ -1,4 +1,4 @@
 export { registerImportWatcherIpc } from './ipc.ts'
 export { forgetImports } from './log.ts'
-export { detectMonthlyPayrollSourceKind } from './sources.ts'
+export { detectMonthlyPayrollSourceKind, findMonthSources } from './sources.ts'
 export { startImportWatcher } from './status.ts'

@@ -3,10 +3,17 @@ import type {
   AnnualAdjustmentSourceDetection,
   MonthlySourceDetection,
 } from '../../shared/import-folder/import-watcher.ts'
+import {
+  type ResolvedSources,
+  resolveSources,
+} from '../../shared/payroll/sources/resolved-sources.ts'
 import type { SourceFileVersion, SourceVersionKind } from '../../shared/payroll/sources/sources.ts'
+import { periodOfKey } from '../../shared/periods.ts'
 import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
 import { getDatabaseSync } from '../app/database/index.ts'
+import { importFolderPath } from '../app/instance/index.ts'
 import {
+  listMonthlyPayrollSourceVersions,
   monthsWithoutSourceFile,
   setMonthlyPayrollSourceVersionCurrent,
 } from '../payroll/sources/index.ts'
@@ -92,6 +99,13 @@ export async function detectMonthlyPayrollSources(folder: string): Promise<Month
       tax: monthsWithout('tax', tax),
     },
   }
+}
+
+/** The files that the month would be made from now. */
+export async function findMonthSources(monthKey: string): Promise<ResolvedSources> {
+  const detected = await detectMonthlyPayrollSources(importFolderPath())
+  const versions = listMonthlyPayrollSourceVersions(getDatabaseSync(), periodOfKey(monthKey))
+  return resolveSources(monthKey, versions, detected)
 }
 
 /** 切回: the version takes the place of the file that counts in the folder now. */

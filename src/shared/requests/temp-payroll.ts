@@ -48,8 +48,9 @@ export const tempPayrollRequests = {
     audit: true,
     sensitiveLevel: 'sensitive',
   }),
+  /** The declaration is given by its path, or by its name in the import folder. */
   reconcileTemporaryPayroll: request<
-    (period: string, declarationFileName: string) => TemporaryPayrollReconciliationReport
+    (period: string, declaration: string) => TemporaryPayrollReconciliationReport
   >('temporary-payroll:reconcile', {
     module: 'payroll',
     permission: 'payroll.edit',

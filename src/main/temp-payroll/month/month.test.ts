@@ -17,9 +17,11 @@ import {
   inventSchoolHiredStaff,
   saveLedger,
 } from '../../../../tests/support/school-hired.ts'
+import { taxRows, writeSourceFiles } from '../../../../tests/support/source-files.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
 import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
+import type { SourceFileVersion } from '../../../shared/payroll/sources/sources.ts'
 import type { TemporaryRowContent } from '../../../shared/temp-payroll/row.ts'
 
 const [invented] = inventSchoolHiredStaff(1)
@@ -170,6 +172,29 @@ test('a tax is taken over only from a sound file, once, as a new version', async
   assert.match((await ask('get-ledger', { period: '2024-05' })).remark, /报账月份202406；确认1行$/)
   await assert.rejects(confirm(reviewId), /个税核对已失效/)
   rmSync(path)
+})
+
+test("after a switch back, the tax check reads our copy and not the folder's wrong files", async () => {
+  await using core = await startTestCore({ now: SAMPLE_DAY })
+  const school = asDesignatedUnit()
+  const input = await prepareMonth(core, { school })
+  await saveLedger(core, '2025-02', [wang])
+  writeSourceFiles(core.instance.importFolder, school, [wang])
+  await generateMonth(core, input)
+  const dearer = { ...wang, otherDeductions: { ...wang.otherDeductions, personalTax: 99 } }
+  const wrong = workbookBytes({ 个税: taxRows(school, () => 99, [dearer]) })
+  writeFileSync(join(core.instance.importFolder, '错.xlsx'), wrong)
+  const versions = await core.request('monthly-payroll:list-source-versions', 2025, 3)
+  const { id } = versions.find(({ kind }: SourceFileVersion) => kind === 'tax')
+  await core.request('monthly-payroll:set-source-version-current', id)
+
+  const request = { period: '2025-02', version: 1, reportPeriod: '2025-03' }
+  assert.partialDeepStrictEqual(await core.request('temporary-payroll:preview-tax', request), {
+    sourceFileName: '个税计算表.xlsx',
+    matchedCount: 1,
+    differences: [],
+    blockers: [],
+  })
 })
 
 test('what cannot be booked stops the package and leaves no file', async () => {

@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { LARGEST_AMOUNT } from '../../../shared/temp-payroll/fields.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { digestOfFile } from '../../app/digests.ts'
 import { importFolderPath } from '../../app/instance/index.ts'
-import { detectMonthlyPayrollSourceKind } from '../../import-folder/index.ts'
+import { detectMonthlyPayrollSourceKind, findMonthSources } from '../../import-folder/index.ts'
 import {
   findFailedCell,
   findHeaderColumn,
@@ -19,7 +21,15 @@ export interface TaxFile {
   sha256: string
 }
 
-export async function listTaxWorkbooksInImportFolder(): Promise<TaxFile[]> {
+/** All that lie in the import folder; after a switch back our copy, which counts instead of them. */
+export async function listTaxFilesOf(reportPeriod: string): Promise<TaxFile[]> {
+  const inFolder = await listTaxWorkbooksInImportFolder()
+  const { name: fileName = '', path = '' } = (await findMonthSources(reportPeriod)).tax
+  if (!inFolder.length || dirname(path) === importFolderPath()) return inFolder
+  return existsSync(path) ? [{ fileName, path, sha256: await digestOfFile(path) }] : []
+}
+
+async function listTaxWorkbooksInImportFolder() {
   const files: TaxFile[] = []
   for (const fileName of await listWorkbookNames()) {
     const path = importFolderPath(fileName)

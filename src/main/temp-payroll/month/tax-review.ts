@@ -31,7 +31,7 @@ import {
 } from '../ledger/index.ts'
 import { generateSchoolHireAccountingPackage } from '../outputs/index.ts'
 import {
-  listTaxWorkbooksInImportFolder,
+  listTaxFilesOf,
   listUnreadableWorkbooks,
   type TaxFile,
   validateTemporaryPayrollTaxFile,
@@ -63,9 +63,10 @@ export function previewTemporaryPayrollTax(
       throw new Error('校聘工资版本已变化或不可修改，请刷新后核对')
     if (!isMonthKey(reportPeriod)) throw new Error('请选择有效报账月份')
 
-    const files = await listTaxWorkbooksInImportFolder()
+    const files = await listTaxFilesOf(reportPeriod)
     const comparison = await compareWithFiles(view.rows, files, reportPeriod)
-    if (await haveChanged(files)) throw new Error('核对期间个税文件发生变化，请重新核对')
+    if (await haveChanged(files, reportPeriod))
+      throw new Error('核对期间个税文件发生变化，请重新核对')
     const sourceFileName = files.map(({ fileName }) => fileName).join('、')
     const review = {
       reviewId: randomUUID(),
@@ -129,8 +130,8 @@ async function compareWithFiles(
   }
 }
 
-async function haveChanged(files: TaxFile[]) {
-  return sha256OfJson(await listTaxWorkbooksInImportFolder()) !== sha256OfJson(files)
+async function haveChanged(files: TaxFile[], reportPeriod: string) {
+  return sha256OfJson(await listTaxFilesOf(reportPeriod)) !== sha256OfJson(files)
 }
 
 function keep(kept: KeptReview) {
@@ -149,7 +150,8 @@ async function findConfirmedReview(request: TemporaryTaxConfirmation) {
   if ((['period', 'version', 'reportPeriod'] as const).some((key) => request[key] !== review[key]))
     throw new Error('报账期间或版本已变化，请重新核对')
   readReviewedLedger(await getDatabase(), kept)
-  if (await haveChanged(kept.files)) throw new Error('个税来源文件已变化，请重新核对')
+  if (await haveChanged(kept.files, review.reportPeriod))
+    throw new Error('个税来源文件已变化，请重新核对')
   if (needsAcknowledgement(review) && request.confirmUnmatched !== true)
     throw new Error('请确认未匹配记录保留原个税后继续')
   return kept

@@ -16,6 +16,7 @@ import type {
   MonthlyPayrollRun,
   MonthlyPayrollRunListItem,
 } from '../../../shared/payroll/runs/runs.ts'
+import { resolveSources } from '../../../shared/payroll/sources/resolved-sources.ts'
 import type { SourceFileVersion } from '../../../shared/payroll/sources/sources.ts'
 import {
   formatPeriodZh,
@@ -38,7 +39,6 @@ import { hasPermission, refreshKey } from '../../state/index.ts'
 import { watchSyncChanges } from '../../sync/index.ts'
 import { readDataSourceMode } from './data-source-mode.ts'
 import { newestRunOf, viewedPeriodOf } from './runs/runs.ts'
-import { resolveSources } from './sources.ts'
 
 export type MonthState = ReturnType<typeof useMonthState>
 

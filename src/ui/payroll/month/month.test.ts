@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
+import { resolveSources } from '../../../shared/payroll/sources/resolved-sources.ts'
 import type { SourceFileVersion } from '../../../shared/payroll/sources/sources.ts'
 import { resolveSalaryPrintSource } from './report/salary-source.ts'
 import { monthClosedMessage, newestRunOf, runGuidance, viewedPeriodOf } from './runs/runs.ts'
-import { resolveSources, scopeRows, sourceTagText } from './sources.ts'
+import { scopeRows, sourceTagText } from './sources.ts'
 
 const MARCH = { year: 2025, month: 3 }
 const run = (members: Partial<MonthlyPayrollRun>) =>

@@ -1,46 +1,8 @@
-/** Which files the month is made from, and what the page says of them. */
+/** What the page says of the files that the month is made from. */
 
-import type { MonthlySourceDetection } from '../../../shared/import-folder/import-watcher.ts'
 import type { DataSourceMode } from '../../../shared/payroll/month/input.ts'
-import type {
-  SourceFileVersion,
-  SourcePeriodInspection,
-  SourceVersionKind,
-} from '../../../shared/payroll/sources/sources.ts'
-
-export type ResolvedSources = Record<SourceVersionKind, { path?: string; name?: string }> & {
-  furtherTaxPaths: string[]
-}
-
-/**
- * The file in the import folder, else the month's current version. That one also counts when the
- * user has switched back to it from that very file.
- */
-export function resolveSources(
-  monthKey: string,
-  versions: readonly SourceFileVersion[],
-  detected: Partial<MonthlySourceDetection> = {},
-): ResolvedSources {
-  function resolve(kind: SourceVersionKind, path?: string, name?: string) {
-    if (path && !detected.setAside?.[kind].includes(monthKey)) return { path, name }
-    const version = versions.find((one) => one.kind === kind && one.status === 'current')
-    return version
-      ? { path: version.archivePath || version.filePath || undefined, name: version.fileName }
-      : {}
-  }
-  return {
-    salary: resolve('salary', detected.salaryWorkbookPath, detected.salaryWorkbookName),
-    social: resolve(
-      'social',
-      detected.socialSecurityWorkbookPath,
-      detected.socialSecurityWorkbookName,
-    ),
-    tax: resolve('tax', detected.taxWorkbookPath, detected.taxWorkbookName),
-    furtherTaxPaths: (detected.furtherTaxWorkbooks ?? [])
-      .filter(({ setAside }) => !setAside.includes(monthKey))
-      .map(({ path }) => path),
-  }
-}
+import type { ResolvedSources } from '../../../shared/payroll/sources/resolved-sources.ts'
+import type { SourcePeriodInspection } from '../../../shared/payroll/sources/sources.ts'
 
 export function processedItems({ social, tax }: ResolvedSources): string[] {
   return ['工资', ...(social.path ? ['社保'] : []), ...(tax.path ? ['个税'] : [])]

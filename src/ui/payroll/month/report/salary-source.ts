@@ -1,9 +1,9 @@
 import type { DataSourceMode } from '../../../../shared/payroll/month/input.ts'
 import { runPrintSources } from '../../../../shared/payroll/runs/archive-names.ts'
 import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
+import type { ResolvedSources } from '../../../../shared/payroll/sources/resolved-sources.ts'
 import type { Period } from '../../../../shared/periods.ts'
 import type { PrintJobRequest } from '../../../../shared/print/jobs.ts'
-import type { ResolvedSources } from '../sources.ts'
 
 /** What of a print job names the salary data. */
 export type SalaryPrintSource = Pick<

@@ -4,7 +4,6 @@ import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import type { TemporaryPayrollReconciliationReport as Report } from '../../../../shared/temp-payroll/reconciliation.ts'
 import { salaryApi } from '../../../bridge.ts'
 import { callExclusively, callInBackground, latestOnly, showError } from '../../../kit/index.ts'
-import { importWatcher } from '../../../notices/index.ts'
 import { hasTemporaryStaff, refreshKey } from '../../../state/index.ts'
 import { watchSyncChanges } from '../../../sync/index.ts'
 import type { MonthState } from '../month-state.ts'
@@ -15,9 +14,7 @@ export function useSchoolHireInsurance(month: MonthState) {
   const hasLedger = ref(false)
   const report = shallowRef<Report>()
   const isReconciling = ref(false)
-  const declarationName = computed(
-    () => importWatcher.value?.monthlyPayroll?.socialSecurityWorkbookName,
-  )
+  const declarationPath = computed(() => month.sources.social.path)
   /** One count for both, so that the report always belongs to the ledger on view. */
   const reads = latestOnly()
 
@@ -46,13 +43,13 @@ export function useSchoolHireInsurance(month: MonthState) {
 
   /** Answers whether the regular reports may be generated. */
   async function reconcileSchoolHire(): Promise<boolean> {
-    if (!hasLedger.value || !declarationName.value) return true
+    if (!hasLedger.value || !declarationPath.value) return true
     const isLatest = reads.begin()
     isReconciling.value = true
     try {
       const answer = await month.during(
         '正在核对校聘保险…',
-        callExclusively(salaryApi.reconcileTemporaryPayroll, month.monthKey, declarationName.value),
+        callExclusively(salaryApi.reconcileTemporaryPayroll, month.monthKey, declarationPath.value),
       )
       if (isLatest()) report.value = answer
       return isLatest() && answer.passed
@@ -70,5 +67,5 @@ export function useSchoolHireInsurance(month: MonthState) {
   watch([() => month.monthKey, hasTemporaryStaff, refreshKey], loadLedger, { immediate: true })
   watchSyncChanges(() => true, loadLedger, console.warn)
 
-  return reactive({ hasLedger, report, isReconciling, declarationName, reconcileSchoolHire })
+  return reactive({ hasLedger, report, isReconciling, declarationPath, reconcileSchoolHire })
 }

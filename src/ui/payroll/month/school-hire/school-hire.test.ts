@@ -1,14 +1,19 @@
 import assert from 'node:assert/strict'
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../../../tests/support/app.ts'
 import { controlsOf } from '../../../../../tests/support/controls.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from '../../../../../tests/support/month.ts'
+import { inventSchool } from '../../../../../tests/support/school.ts'
 import {
   asDesignatedUnit,
   inventSchoolHiredStaff,
   saveLedger,
 } from '../../../../../tests/support/school-hired.ts'
+import { declarationRows } from '../../../../../tests/support/source-files.ts'
+import { workbookBytes } from '../../../../../tests/support/workbooks.ts'
+import type { SourceFileVersion } from '../../../../shared/payroll/sources/sources.ts'
 
 const untaxed = inventSchoolHiredStaff(3).map((row) => ({
   ...row,
@@ -74,6 +79,19 @@ test('a month is reimbursed, shown with the regular vouchers, exported and close
 test('insurance that does not add up is shown in full', async () => {
   await press('核对申报期校聘保险')
   await see('临时人员核对（2025-03 · 第 1 版）')
+  await see('「失业保险」人数对不上')
+})
+
+test('after a switch back, our copy of the declaration is checked', async () => {
+  const april = declarationRows(inventSchool(3, { year: 2025, month: 4 }))
+  writeFileSync(join(app.instance.importFolder, '错.xlsx'), workbookBytes({ 汇总: april }))
+  const versions = await app.request('monthly-payroll:list-source-versions', 2025, 3)
+  const { id } = versions.find(({ kind }: SourceFileVersion) => kind === 'social')
+  await app.request('monthly-payroll:set-source-version-current', id)
+  await app.sql('DELETE FROM temporary_payroll_reconciliations')
+  await app.page.reload()
+  await press('工资业务')
+  await press('核对申报期校聘保险')
   await see('「失业保险」人数对不上')
 })
 
