@@ -68,7 +68,7 @@ export function explainDifference(
     { cause: `没有读入：${namedAmountsText(unread)}`, advice: RENAME_COLUMNS, amounts: unread },
     {
       cause: `本月仍保留表中没有的${namedAmountsText(kept)}`,
-      advice: `已经不再发放或扣除的金额，请在“校聘工资”中打开此人清空${afterClearing}`,
+      advice: `不再适用的金额，请在“校聘工资”中打开此人清空${afterClearing}`,
       amounts: kept,
     },
   ].filter(({ amounts }) => amounts.length)
