@@ -45,6 +45,7 @@ import {
   isMonthlyPayrollMonthArchived,
   persistMonthlyPayrollRun,
   recordRunSalaryTablesFingerprint,
+  recordRunSources,
 } from '../runs/index.ts'
 import {
   assertProcessablePeriod,
@@ -179,7 +180,10 @@ async function reuseSameRun(
     input.dataSourceMode,
   )
   if (!run || !isReviewPassing(run.reportSnapshot?.reconciliation?.status)) return undefined
-  await transact((db) => recordRunSalaryTablesFingerprint(db, run.id, stored.fingerprint))
+  await transact((db) => {
+    recordRunSalaryTablesFingerprint(db, run.id, stored.fingerprint)
+    recordRunSources(db, run.id, input)
+  })
   // It has no files after a cancelled close, or when it came from the other PC.
   return outputPathsOf(await regenerateRunImportFiles(run))
 }

@@ -23,6 +23,7 @@ export {
   listRunsOfMonth,
   logRunSnapshots,
   recordRunSalaryTablesFingerprint,
+  recordRunSources,
   updateRunOutputPaths,
   updateRunReportSnapshot,
 } from './store.ts'

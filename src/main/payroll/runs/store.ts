@@ -1,6 +1,9 @@
 import { existsSync } from 'node:fs'
 import { parseJsonRecord } from '../../../shared/json.ts'
-import { normalizeDataSourceMode } from '../../../shared/payroll/month/input.ts'
+import {
+  type MonthlyPayrollInput,
+  normalizeDataSourceMode,
+} from '../../../shared/payroll/month/input.ts'
 import {
   assertRunDeletableWithFinalDeductions,
   preserveFinalDeductionResults,
@@ -99,6 +102,19 @@ export function recordRunSalaryTablesFingerprint(
     SET salary_tables_fingerprint = ?
     WHERE id = ? AND salary_tables_fingerprint IS NOT ?`,
     [fingerprint, id, fingerprint],
+  )
+}
+
+/** A run that has come from the other PC has none: paths do not travel, and without them it is never closed. */
+export function recordRunSources(db: Connection, id: number, input: MonthlyPayrollInput) {
+  db.run(
+    `
+    UPDATE monthly_payroll_runs
+    SET source_salary_path = COALESCE(?, source_salary_path),
+      source_social_path = COALESCE(?, source_social_path),
+      source_tax_path = COALESCE(?, source_tax_path)
+    WHERE id = ?`,
+    [input.salaryWorkbookPath, input.socialSecurityWorkbookPath, input.taxWorkbookPath, id],
   )
 }
 
