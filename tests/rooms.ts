@@ -59,6 +59,7 @@ export const CORE_ROOMS = [
   'app/requests',
   'app/auth',
   'app/restore-marker',
+  'app/rival-versions.ts',
   'app/database',
   'app/log',
   'app/instance',

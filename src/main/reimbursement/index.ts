@@ -1,8 +1,6 @@
 export {
   allocateReimbursementBatchNo,
   assertBatchNoIsFree,
-  mayHaveArrived,
-  type PushRecord,
   saveReimbursementBatchRow,
 } from './batches/batch-row.ts'
 export { assertBatchImportPath, writeBatchImportWorkbook } from './batches/import-workbook.ts'

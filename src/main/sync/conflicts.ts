@@ -1,13 +1,12 @@
 /** Both PCs have changed the same record or month; the user says which version holds. */
 
 import { parseJsonRecord } from '../../shared/json.ts'
-import type { LedgerLine } from '../../shared/reimbursement/batches.ts'
 import { batchesUnknownTo } from '../../shared/reimbursement/ledger.ts'
-import type { StoredRow } from '../../shared/reimbursement/tables.ts'
 import {
   isHistoryMonthChange,
   type RecordChange,
   type RecordIdentity,
+  type StoredValues,
   type SyncChange,
 } from '../../shared/sync/changes.ts'
 import {
@@ -17,6 +16,7 @@ import {
 } from '../../shared/sync/conflicts.ts'
 import { buildHistoryMonthDiff } from '../../shared/sync/history-month-diff.ts'
 import { isHistoryTable } from '../../shared/sync/history-months.ts'
+import { joinPushes } from '../../shared/sync/pushes.ts'
 import { type Connection, getDatabase, transact } from '../app/database/index.ts'
 import { runExclusiveOperation } from '../app/requests/index.ts'
 import {
@@ -26,12 +26,7 @@ import {
   voidChangesOf,
 } from './capture/journal.ts'
 import { withoutCapture } from './capture/triggers.ts'
-import {
-  closeConflict,
-  findOpenConflict,
-  listOpenConflicts,
-  type OpenConflict,
-} from './exchange/conflict-store.ts'
+import { closeConflict, listOpenConflicts, type OpenConflict } from './exchange/conflict-store.ts'
 import { removeEmptiedLaterVersions } from './exchange/emptied-ledgers.ts'
 import { RecordWriter } from './exchange/record-writer.ts'
 import {
@@ -41,6 +36,7 @@ import {
   type RecordTables,
   readRecordTables,
   readSyncRecordPayload,
+  updateRecord,
 } from './exchange/records.ts'
 import { refreshConflictLocalMonth, resolveHistoryMonthConflict } from './history/incoming.ts'
 
@@ -103,13 +99,15 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   if (!tables.has(tableName)) throw new Error(`冲突数据表不在同步范围：${tableName}`)
 
   const incoming = { ...incomingOf(conflict), tableName, syncUid } as RecordChange
-  if (tableName === 'invoice') assertKeepsPaidInvoice(viewOf(db, tables, conflict), choice)
+  const knowledge = knowledgeToKeep(viewOf(db, tables, conflict), choice)
   const writer = new RecordWriter(db, tables)
   if (choice === 'take-peer') {
     if (incoming.operation === 'delete') deleteDependentRecords(db, tables, incoming)
     else removeEmptiedLaterVersions(db, incoming)
     withoutCapture(db, () => writer.write(incoming))
   }
+  // The decision itself brings it to the other PC.
+  withoutCapture(db, () => updateRecord(db, conflict, knowledge))
   const baseRevision = Number(incoming.newRevision) || 1
   const decision = {
     tableName,
@@ -125,31 +123,27 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   writer.finish()
 }
 
-/** Until the conflict is decided, this PC's ledger knows nothing of them. */
-export function listRivalBatches(db: Connection, { sourceType, sourceId }: LedgerLine): string[] {
-  const invoice =
-    sourceType === 'invoice' && db.get<StoredRow>('SELECT * FROM invoice WHERE id = ?', [sourceId])
-  if (!invoice) return []
-  const record = { tableName: 'invoice', syncUid: String(invoice.sync_uid) }
-  const conflict = findOpenConflict(db, record)
-  const incoming = conflict && (incomingOf(conflict) as Partial<RecordChange>).payload?.values
-  return incoming ? batchesUnknownTo(invoice, incoming) : []
-}
-
-/** Otherwise a paid invoice would be open again or gone on both PCs, and be paid a second time. */
-function assertKeepsPaidInvoice(
-  { localValues, incomingValues }: SyncConflictView,
-  choice: SyncConflictChoice,
-) {
+/**
+ * What the kept version must take over from the other one. Fails where it can't: a paid invoice
+ * would be open again or gone on both PCs, or a pushed record gone, and be paid a second time.
+ */
+function knowledgeToKeep(view: SyncConflictView, choice: SyncConflictChoice): StoredValues {
+  const { tableName, localValues, incomingValues } = view
   const keepsLocal = choice === 'keep-local'
   const [kept, lost] = keepsLocal ? [localValues, incomingValues] : [incomingValues, localValues]
-  const batches = batchesUnknownTo(kept, lost)
-  // Where both are paid, one of them has to go: the question has named the batches.
-  if (!batches.length || batchesUnknownTo(lost, kept).length) return
   const [own, other] = keepsLocal ? ['保留本机', '采用对端'] : ['采用对端', '保留本机']
-  throw new Error(
-    `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会丢掉这笔报账记录，可能再付一次。请选择“${other}”，需要改的内容随后再编辑`,
-  )
+  const batches = tableName === 'invoice' ? batchesUnknownTo(kept, lost) : []
+  // Where both are paid, one of them has to go: the question has named the batches.
+  if (batches.length && !batchesUnknownTo(lost, kept).length)
+    throw new Error(
+      `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会丢掉这笔报账记录，可能再付一次。请选择“${other}”，需要改的内容随后再编辑`,
+    )
+  const knowledge = joinPushes(tableName, kept, lost)
+  if (Object.keys(knowledge).length && !Object.keys(kept).length)
+    throw new Error(
+      `这条记录已经推送过或可能推送过，“${own}”会把它删除，可能再付一次。请选择“${other}”，要删除的随后再删`,
+    )
+  return knowledge
 }
 
 /** Captured: they may be on their way to the other PC, which has no place for them any more. */

@@ -261,6 +261,40 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   assert.deepEqual(await statusOn(q), ['已报销'])
 })
 
+const report = (pc: TestCore, batchNo: string, outcome: string, message?: string) =>
+  askReimbursement(pc, 'reimbursement:markBatchImportPushResult', {
+    batchNo,
+    message,
+    success: outcome === 'success',
+    result: { outcome },
+  })
+const doubtsOf = (pc: TestCore, batchNo: string) =>
+  askReimbursement(pc, 'reimbursement:listPushDoubts', batchNo)
+
+test('a push counts on the other PC before and after a conflict, whatever is kept there', async () => {
+  for (const choice of ['keep-local', 'take-peer'] as const) {
+    const { batchNo, detailRows } = await reimburseInvoices(p, '2025-03-12', [{}])
+    await assertInStep(p, q)
+    await report(q, batchNo, 'failed', '系统忙')
+    await assertInStep(p, q)
+    for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, batchNo), [])
+
+    await report(q, batchNo, 'failed', '余额不足')
+    await report(p, batchNo, 'success')
+    await sync(p)
+    assert.equal((await sync(q)).conflicts, 1)
+    assert.match((await doubtsOf(q, batchNo)).join(), /^本批次已经推送过/)
+    const { wasPushed } = await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
+    assert.ok(wasPushed)
+    const successor = await reimburse(q, detailRows[0].id, '2025-03-12')
+    const [doubt] = await doubtsOf(q, successor)
+    await decideAll(q, choice)
+    await assertInStep(p, q)
+    for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, successor), [doubt])
+    assert.match(doubt, new RegExp(`已撤销的批次 ${batchNo} 中`))
+  }
+})
+
 test('of two batches with one number the reverted one makes room', async () => {
   const { batchNo } = await reimburseInvoices(p, '2025-03-10', [{ summary: 'P' }])
   const reverted = await reimburseInvoices(q, '2025-03-10', [{ summary: 'Q' }])
@@ -354,6 +388,50 @@ test('a run is outdated by what arrives, on both PCs even if the salary is chang
   await setFare(p, 20)
   await sync(p)
   await setFare(p, 0)
+})
+
+test('a run keeps the pushes of both PCs, and one that was pushed is not deleted unseen', async () => {
+  const { id } = (await generate(p)).run
+  await assertInStep(p, q)
+  const idOn = new Map([
+    [p, id],
+    [q, (await listRuns(q))[0].id],
+  ])
+  const push = (pc: TestCore, target: string, status: string) =>
+    pc.request('monthly-payroll:update-push-status', idOn.get(pc), target, status)
+  const statusesOn = async (pc: TestCore) => {
+    const [{ insurancePushStatus, voucherPushStatus, pushFileResults }] = await listRuns(pc)
+    return [insurancePushStatus, voucherPushStatus, pushFileResults.length]
+  }
+  for (const choice of ['keep-local', 'take-peer'] as const) {
+    await push(p, 'insurance', 'success')
+    await push(q, 'voucher', 'queued')
+    for (const pc of [p, q])
+      await pc.request('monthly-payroll:record-push-file-result', idOn.get(pc), {
+        kind: 'salary',
+        fileName: '工资.xls',
+        outcome: 'success',
+      })
+    await sync(p)
+    await sync(q)
+    assert.deepEqual(await statusesOn(q), ['success', 'queued', 2])
+    await decideAll(q, choice)
+    await assertInStep(p, q)
+    for (const pc of [p, q]) assert.deepEqual(await statusesOn(pc), ['success', 'queued', 2])
+    await p.sql(`UPDATE monthly_payroll_runs
+      SET insurance_push_status = 'not-pushed', voucher_push_status = 'not-pushed', push_file_results = '[]'`)
+    await assertInStep(p, q)
+  }
+
+  await q.request('monthly-payroll:delete-run', idOn.get(q))
+  await push(p, 'insurance', 'success')
+  await sync(p)
+  await sync(q)
+  const { run } = await generate(q)
+  const { untracedTargets } = await q.request('monthly-payroll:assert-pushable', run.id)
+  assert.deepEqual(untracedTargets, ['insurance'])
+  await assert.rejects(decideAll(q, 'keep-local'), /已经推送过或可能推送过.*“采用对端”/)
+  await decideAll(q, 'take-peer')
 })
 
 test('a month closed on both PCs is one conflict, decided as a whole, and sent only once', async () => {

@@ -1,9 +1,8 @@
 import { requests } from '../../shared/requests/index.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { handle } from '../app/requests/index.ts'
-import { useLineChecks } from '../reimbursement/index.ts'
 import { readAutoSyncSettings, saveAutoSyncSettings } from './auto-sync.ts'
-import { listRivalBatches, listSyncConflicts, resolveSyncConflict } from './conflicts.ts'
+import { listSyncConflicts, resolveSyncConflict } from './conflicts.ts'
 import { chooseSyncMediaFolder } from './ferry/folder.ts'
 import { createInitialSyncPackage } from './first-sync/create.ts'
 import { importInitialSyncPackage } from './first-sync/import.ts'
@@ -13,7 +12,6 @@ import { readUnifiedSyncStatus } from './status.ts'
 
 export function registerUnifiedSyncIpc() {
   const status = () => transact(readUnifiedSyncStatus)
-  useLineChecks({ listRivalBatches })
   handle(requests.getUnifiedSyncStatus, status)
   handle(requests.createUnifiedSyncInitialPackage, createInitialSyncPackage)
   handle(requests.importUnifiedSyncInitialPackage, importInitialSyncPackage)

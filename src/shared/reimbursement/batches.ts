@@ -107,7 +107,7 @@ export type PreparedBatch = ReimbursementBatchReport & PreparedPackage
 
 export type PushStatus = 'pending' | 'success' | 'failed'
 
-export interface BatchPushState {
+export type BatchPushState = {
   import_path: string | null
   import_status: string | null
   push_status: PushStatus | null

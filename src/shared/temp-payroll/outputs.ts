@@ -1,9 +1,13 @@
 /** What is made of a saved version of the ledger. Months are YYYY-MM. */
 
+import { parseJsonRecord } from '../json.ts'
 import type { SchoolHireVoucherSheets } from '../payroll/outputs/school-hire-sheets.ts'
+import { certaintyOf } from '../payroll/runs/push.ts'
 import type { PrintableSheet } from '../print/jobs.ts'
 import type { Paper } from '../print/kinds.ts'
 import type { ReportPrintProfile } from '../print/profiles.ts'
+import { textOf } from '../reimbursement/tables.ts'
+import type { StoredValues } from '../sync/changes.ts'
 
 const TEMPORARY_DOCUMENTS = ['ledger', 'salary-package', 'salary-sheet', 'salary-voucher'] as const
 
@@ -112,6 +116,18 @@ export interface SchoolHireCloseResult {
   nextReportPeriod: string
   version: number
   alreadyClosed: boolean
+}
+
+interface StoredVoucher {
+  voucher_json?: string | number | null
+}
+
+/** What one version of an output must take over from the other, so that no push is forgotten. */
+export function joinVoucherPushes(kept: StoredVoucher, other: StoredVoucher): StoredValues {
+  const [own, theirs] = [kept, other].map((output) => parseJsonRecord(textOf(output.voucher_json)))
+  if (certaintyOf(theirs?.pushStatus) <= certaintyOf(own?.pushStatus)) return {}
+  const { pushStatus, attemptId, updatedAt } = theirs ?? {}
+  return { voucher_json: JSON.stringify({ ...own, pushStatus, attemptId, updatedAt }) }
 }
 
 export function isTemporaryDocument(value: unknown): value is TemporaryDocument {

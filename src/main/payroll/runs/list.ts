@@ -1,18 +1,21 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
 import type { PayrollReconciliation } from '../../../shared/payroll/outputs/report.ts'
+import { joinRunPushes } from '../../../shared/payroll/runs/push.ts'
 import type { MonthlyPayrollRunListItem } from '../../../shared/payroll/runs/runs.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
-import { getDatabaseSync, type Row } from '../../app/database/index.ts'
+import type { StoredValues } from '../../../shared/sync/changes.ts'
+import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 import { hasAutomaticMonthCloseReceipt } from '../history/index.ts'
 import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
 
 /** The newest first. Snapshots are large, so the database takes the review out of them. */
 export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollRunListItem[] {
   const startedAt = performance.now()
-  const rows = getDatabaseSync().all<Row & { review: string | null }>(
+  const rows = getDatabaseSync().all<StoredValues & { review: string | null }>(
     `
-    SELECT ${RUN_COLUMNS},
+    SELECT ${RUN_COLUMNS}, sync_uid,
       report_snapshot IS NOT NULL AS hasSnapshot,
       CASE WHEN json_valid(report_snapshot) THEN report_snapshot -> '$.reconciliation' END AS review
     FROM monthly_payroll_runs
@@ -20,8 +23,13 @@ export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollR
     ORDER BY created_at DESC, id DESC`,
     period ? [period.year, period.month] : [],
   )
+  // As if the user had decided already: the other PC's pushes count before that too.
+  const rivals = readRivalVersions(getDatabaseSync(), 'monthly_payroll_runs')
   const items = rows.map((row) => ({
-    ...mapMonthlyPayrollRunRow(row),
+    ...mapMonthlyPayrollRunRow({
+      ...row,
+      ...joinRunPushes(row, rivals.get(String(row.sync_uid)) ?? {}),
+    }),
     reconciliation: (parseJsonRecord(row.review) as PayrollReconciliation | undefined) ?? null,
     hasReportSnapshot: Boolean(row.hasSnapshot),
   }))

@@ -13,6 +13,7 @@ import type { Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { arePushesKnown, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
 const RUN_NOT_FOUND = '未找到工资报账记录'
@@ -59,11 +60,20 @@ export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionRes
 
 /**
  * Deleting a run, or restoring a backup, takes nothing out of the portal. A deleted run's statuses
- * are in its snapshot; after a restore nothing tells, and back pay is held back by its own rule.
+ * are in its snapshot, or in a sync conflict if the other PC has pushed it since; after a restore
+ * nothing tells, and back pay is held back by its own rule.
  */
 function listUntracedTargets(period: Period): PushTarget[] {
+  const db = getDatabaseSync()
   const wasRestored = !arePushesKnown(period)
-  const deletedRuns = getDatabaseSync().all(
+  const rivals = [...readRivalVersions(db, 'monthly_payroll_runs').values()]
+    .filter(({ year, month }) => year === period.year && month === period.month)
+    .map((run) => ({
+      insurance: run.insurance_push_status,
+      voucher: run.voucher_push_status,
+      salary: run.salary_push_status,
+    }))
+  const deletedRuns = db.all(
     `
     SELECT before_values ->> 'insurance_push_status' AS insurance,
       before_values ->> 'voucher_push_status' AS voucher,
@@ -77,7 +87,9 @@ function listUntracedTargets(period: Period): PushTarget[] {
   return PUSH_TARGETS.filter(
     (target) =>
       (wasRestored && target !== 'salary') ||
-      deletedRuns.some((run) => mayHaveArrived(target, normalizePushStatus(run[target]))),
+      [...deletedRuns, ...rivals].some((run) =>
+        mayHaveArrived(target, normalizePushStatus(run[target])),
+      ),
   )
 }
 

@@ -1,21 +1,29 @@
 /** The one row of a batch: its number, its stored report and workbook, and how its push stands. */
 
-import { parseJsonRecord } from '../../../shared/json.ts'
 import type {
   BatchPushResultReport,
   BatchPushState,
   ReimbursementBatchReport,
 } from '../../../shared/reimbursement/batches.ts'
+import {
+  joinBatchPushes,
+  mayHaveArrived,
+  pushOutcomeOf,
+} from '../../../shared/reimbursement/pushes.ts'
+import { type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 
 const MAX_BATCHES_A_DAY = 999
 
-export interface PushRecord extends BatchPushState {
+export type PushRecord = BatchPushState & {
+  batch_no: string
+  sync_uid: string
   push_result_json: string | null
 }
 
-interface BatchRow extends PushRecord {
+type BatchRow = PushRecord & {
   reimbursement_date: string | null
   report_json: string | null
 }
@@ -46,13 +54,17 @@ export function assertBatchNoIsFree(db: Connection, batchNo: string) {
 }
 
 export function readReimbursementBatchState(db: Connection, batchNo: string): BatchRow | undefined {
-  return db.get('SELECT * FROM reimbursement_batch WHERE batch_no = ?', [batchNo])
+  const sql = 'SELECT * FROM reimbursement_batch WHERE batch_no = ?'
+  return withRivalPushes(db, db.all<BatchRow>(sql, [batchNo]))[0]
 }
 
-/** Not when each of its pushes was clearly refused; that of one cut off or in doubt is unknown. */
-export function mayHaveArrived(batch: PushRecord): boolean {
-  const isClearlyRefused = batch.push_status === 'failed' && outcomeOf(batch) === 'failed'
-  return Boolean(batch.push_message) && !isClearlyRefused
+/** The batches as if the user had decided already: the other PC's pushes count before that too. */
+export function withRivalPushes<Batch extends TableRow>(db: Connection, batches: Batch[]): Batch[] {
+  const rivals = readRivalVersions(db, 'reimbursement_batch')
+  return batches.map((batch) => ({
+    ...batch,
+    ...joinBatchPushes(batch, rivals.get(textOf(batch.sync_uid)) ?? {}),
+  }))
 }
 
 /** Without a path the recorded workbook stays; the state of the push always does. */
@@ -100,7 +112,8 @@ export function recordBatchPushResult(db: Connection, report: BatchPushResultRep
   const { batchNo, success, result, logPath } = report
   const pushStatus = success ? ('success' as const) : ('failed' as const)
   const message = report.message || (success ? '导入表已推送' : '导入表推送失败')
-  const staysInDoubt = !success && outcomeOf(readReimbursementBatchState(db, batchNo)) === 'unknown'
+  const staysInDoubt =
+    !success && pushOutcomeOf(readReimbursementBatchState(db, batchNo) ?? {}) === 'unknown'
   db.run(
     `
     UPDATE reimbursement_batch
@@ -130,10 +143,6 @@ export function recordPushMessage(db: Connection, batchNo: string, message: stri
     WHERE batch_no = ?`,
     [message, batchNo],
   )
-}
-
-function outcomeOf(batch?: PushRecord): unknown {
-  return parseJsonRecord(batch?.push_result_json)?.outcome
 }
 
 /** Empty for a file that is gone or cannot be read: it is written again when it is needed. */

@@ -2,12 +2,13 @@ import { sumMoney } from '../../../shared/money.ts'
 import { periodOfKey } from '../../../shared/periods.ts'
 import type { ArchivedInvoiceFilter, BatchSummary } from '../../../shared/reimbursement/batches.ts'
 import { INVOICE_REIMBURSED } from '../../../shared/reimbursement/ledger.ts'
+import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { arePushesKnown } from '../../app/restore-marker/index.ts'
 import { listBatchDetailRows } from '../ledger/installments.ts'
 import { containing, type Filter, selectRows } from '../repositories/table.ts'
-import { mayHaveArrived, type PushRecord } from './batch-row.ts'
+import { type PushRecord, withRivalPushes } from './batch-row.ts'
 
 /** The latest first; a reverted batch has no lines, and so is not among them. */
 export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] {
@@ -47,13 +48,13 @@ export function listArchivedInvoices(
 }
 
 function readPushStates(db: Connection): Map<string, Partial<BatchSummary>> {
-  const rows = db.all<PushRecord & { batch_no: string }>(`
-    SELECT batch_no, import_path, import_status, push_status, push_started_at, push_finished_at,
-      push_message, last_error, push_result_json
+  const rows = db.all<PushRecord>(`
+    SELECT batch_no, sync_uid, import_path, import_status, push_status, push_started_at,
+      push_finished_at, push_message, last_error, push_result_json
     FROM reimbursement_batch`)
   return new Map(
-    rows.map((row) => {
-      const { push_result_json: _, ...state } = row
+    withRivalPushes(db, rows).map((row) => {
+      const { push_result_json: _result, sync_uid: _identity, ...state } = row
       return [row.batch_no, { ...state, ...(mayHaveArrived(row) && { mayHaveArrived: true }) }]
     }),
   )

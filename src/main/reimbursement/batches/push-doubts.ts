@@ -3,25 +3,26 @@
 import { normalizeAccount } from '../../../shared/identity.ts'
 import { distinct } from '../../../shared/lists.ts'
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
-import { textOf } from '../../../shared/reimbursement/tables.ts'
+import { batchesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
+import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
+import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 import { listBatchDetailRows, listRevertedBatchesOf } from '../ledger/installments.ts'
 import { listAccountsOf } from '../payee-accounts.ts'
-import { mayHaveArrived, readReimbursementBatchState } from './batch-row.ts'
+import { readReimbursementBatchState } from './batch-row.ts'
 import { isPushUntraced } from './lists.ts'
 
 /** What the rooms above know of a line; they hand it in. */
 interface LineChecks {
   /** What is amiss with its journey, as a sentence. */
   describeJourneyChange(db: Connection, line: LedgerLine): string | undefined
-  /** The other PC's batches that pay its invoice too, while that conflict is open. */
-  listRivalBatches(db: Connection, line: LedgerLine): string[]
 }
 
 const NAMED_PAYEES = 5
-const checks: LineChecks = { describeJourneyChange: () => undefined, listRivalBatches: () => [] }
+const checks: LineChecks = { describeJourneyChange: () => undefined }
 
-export function useLineChecks(given: Partial<LineChecks>) {
+export function useLineChecks(given: LineChecks) {
   Object.assign(checks, given)
 }
 
@@ -59,8 +60,16 @@ function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   })
 }
 
+/** Until the user has decided, this PC's ledger knows nothing of the other one's batches. */
 function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
-  return payeesByBatch(lines, (line) => checks.listRivalBatches(db, line)).map(
+  const rivals = readRivalVersions(db, 'invoice')
+  const batchesOf = ({ sourceType, sourceId }: LedgerLine) => {
+    if (!rivals.size || sourceType !== 'invoice') return []
+    const invoice = db.get<StoredRow>('SELECT * FROM invoice WHERE id = ?', [sourceId])
+    const rival = rivals.get(textOf(invoice?.sync_uid))
+    return invoice && rival ? batchesUnknownTo(invoice, rival) : []
+  }
+  return payeesByBatch(lines, batchesOf).map(
     ([batchNo, payees]) =>
       `${payees}的发票在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突，并到一体化核对，避免重复支付。`,
   )

@@ -1,8 +1,9 @@
 import { parseReimbursementEntries } from '../../../shared/reimbursement/ledger.ts'
+import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import type { RecordChange } from '../../../shared/sync/changes.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
-import { listBatchDetailRows, mayHaveArrived, type PushRecord } from '../../reimbursement/index.ts'
+import { listBatchDetailRows } from '../../reimbursement/index.ts'
 
 /**
  * Two PCs that confirm a batch on one day give it the same number. The way out is to revert one,
@@ -13,7 +14,7 @@ export function removeRevertedBatches(db: Connection, changes: readonly RecordCh
   for (const { tableName, syncUid, payload } of changes) {
     if (tableName !== 'reimbursement_batch' || !payload) continue
     const batchNo = String(payload.values.batch_no)
-    const rival = db.get<PushRecord & { id: number }>(
+    const rival = db.get<StoredRow>(
       'SELECT * FROM reimbursement_batch WHERE batch_no = ? AND sync_uid <> ?',
       [batchNo, syncUid],
     )

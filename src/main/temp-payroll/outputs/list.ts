@@ -4,6 +4,7 @@ import { isPositiveInteger } from '../../../shared/numbers.ts'
 import { isMonthKey, monthAfter, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import {
   isTemporaryDocument,
+  joinVoucherPushes,
   type TemporaryOutputFormat,
   type TemporaryPayrollOutputListItem,
 } from '../../../shared/temp-payroll/outputs.ts'
@@ -15,6 +16,7 @@ import {
 import { type Connection, type SqlValue, transact } from '../../app/database/index.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
 import { arePushesKnown } from '../../app/restore-marker/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 import { insertOperationBatch, logTableSnapshot } from '../../worksheets/operations/index.ts'
 import { parseStoredJsonObject, readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import type { TemporaryPayrollVoucherState } from './record.ts'
@@ -24,9 +26,10 @@ interface OutputRow extends Period {
   kind: string
   generatedAt: string
   outdated: number
+  syncUid: string
   fileName: string
   reportJson: string
-  voucherJson: string
+  voucher_json: string
   version: number
   status: string
   isCurrent: number
@@ -103,17 +106,23 @@ function deleteRecordSet(db: Connection, outputId: number) {
   return { deletedOutputIds: ids }
 }
 
+/** As if the user had decided every sync conflict: the other PC's pushes count before that too. */
 function selectOutputs(db: Connection, whereSql: string, params: SqlValue[] = []) {
-  return db.all<OutputRow>(
+  const rivals = readRivalVersions(db, 'temporary_payroll_outputs')
+  const rows = db.all<OutputRow>(
     `
-    SELECT output.id, kind, generated_at AS generatedAt, outdated, output_file_name AS fileName,
-      report_json AS reportJson, voucher_json AS voucherJson,
+    SELECT output.id, output.sync_uid AS syncUid, kind, generated_at AS generatedAt, outdated,
+      output_file_name AS fileName, report_json AS reportJson, voucher_json,
       year, month, import_version AS version, status, is_current AS isCurrent
     FROM temporary_payroll_outputs AS output
     JOIN temporary_payroll_periods AS period ON period.id = output.period_id
     WHERE unit_key = ? AND ${whereSql}`,
     [readTemporaryPayrollUnitContext(db).unitKey, ...params],
   )
+  return rows.map((row) => ({
+    ...row,
+    ...joinVoucherPushes(row, rivals.get(row.syncUid) ?? {}),
+  }))
 }
 
 /** The newest of each role. */
@@ -171,6 +180,6 @@ function figuresOf(stored: unknown, period: string, version: number) {
   }
 }
 
-function voucherStateOf({ voucherJson }: OutputRow): TemporaryPayrollVoucherState {
-  return parseStoredJsonObject(voucherJson, '校聘凭证状态')
+function voucherStateOf({ voucher_json }: OutputRow): TemporaryPayrollVoucherState {
+  return parseStoredJsonObject(voucher_json, '校聘凭证状态')
 }

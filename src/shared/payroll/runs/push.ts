@@ -1,4 +1,5 @@
-import { parseJsonList } from '../../json.ts'
+import { canonicalJson, parseJsonList } from '../../json.ts'
+import type { StoredValues } from '../../sync/changes.ts'
 import type { PayrollReconciliation } from '../outputs/report.ts'
 
 export const PUSH_TARGETS = ['insurance', 'voucher', 'salary'] as const
@@ -7,6 +8,10 @@ const PUSH_FILE_KINDS = ['salary', 'retired-salary', 'backpay', 'retired-backpay
 const PUSH_FILE_OUTCOMES = ['success', 'failed', 'unknown'] as const
 
 const PUSH_STATUSES = ['not-pushed', 'queued', 'success', 'failed', 'needs-repush'] as const
+const PUSH_COLUMNS = [
+  ...PUSH_TARGETS.map((target) => [`${target}_push_status`, `${target}_pushed_at`]),
+  ['salary_review_status', 'salary_reviewed_at'],
+]
 const REVIEW_STATUSES = ['not-reviewed', 'success', 'failed'] as const
 
 export type PushTarget = (typeof PUSH_TARGETS)[number]
@@ -52,6 +57,31 @@ export function normalizeReviewStatus(value: unknown): SalaryReviewStatus {
 /** An unknown result is stored as "failed". Back pay has its ledger, unless its push was cut off. */
 export function mayHaveArrived(target: PushTarget, status: PortalPushStatus): boolean {
   return target === 'salary' ? status === 'queued' : status !== 'not-pushed'
+}
+
+/** What one version of a run must take over from the other, so that no push is forgotten. */
+export function joinRunPushes(kept: StoredValues, other: StoredValues): StoredValues {
+  const joined: StoredValues = {}
+  for (const [status, time] of PUSH_COLUMNS) {
+    if (certaintyOf(other[status]) > certaintyOf(kept[status])) joined[status] = other[status]
+    if ((other[time] ?? '') > (kept[time] ?? '')) joined[time] = other[time]
+  }
+  const [own, theirs] = [kept, other].map((run) =>
+    parsePushFileResults(run.push_file_results as string | null),
+  )
+  const isKnown = (result: PushFileResult) =>
+    own.some((known) => canonicalJson(known) === canonicalJson(result))
+  const all = [...own, ...theirs.filter((result) => !isKnown(result))]
+  if (all.length > own.length)
+    joined.push_file_results = JSON.stringify(all.sort((a, b) => a.at.localeCompare(b.at)))
+  return joined
+}
+
+/** How much a status tells of what has arrived. */
+export function certaintyOf(status: unknown): number {
+  return [['failed'], ['queued'], ['needs-repush', 'success']].findIndex((level) =>
+    level.some((it) => it === status),
+  )
 }
 
 export function isBackpayFileKind(kind: PushFileKind): kind is BackpayFileKind {

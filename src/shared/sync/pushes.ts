@@ -1,0 +1,17 @@
+import { joinRunPushes } from '../payroll/runs/push.ts'
+import { joinBatchPushes } from '../reimbursement/pushes.ts'
+import { joinVoucherPushes } from '../temp-payroll/outputs.ts'
+import type { StoredValues } from './changes.ts'
+
+type Join = (kept: StoredValues, other: StoredValues) => StoredValues
+
+const JOINS: ReadonlyMap<string, Join> = new Map<string, Join>([
+  ['monthly_payroll_runs', joinRunPushes],
+  ['reimbursement_batch', joinBatchPushes],
+  ['temporary_payroll_outputs', joinVoucherPushes],
+])
+
+/** The columns in which a kept version would forget what the other PC has sent to the portal. */
+export function joinPushes(tableName: string, kept: StoredValues, other: StoredValues) {
+  return JOINS.get(tableName)?.(kept, other) ?? {}
+}
