@@ -93,7 +93,7 @@ function findPreviousRows(
   previous: readonly RetiredHousingRow[],
 ): RetiredHousingRow[] {
   const [before, now] = [previous, current].map((rows) => new Set(rows.map((row) => row.batchCode)))
-  const [firstNew] = [...now.difference(before)].sort()
+  const [firstNew] = [...now].filter((code) => !before.has(code)).sort()
   return previous.filter((row) =>
     batchCode === firstNew ? !now.has(row.batchCode) : row.batchCode === batchCode,
   )

@@ -28,6 +28,8 @@ const HELD_BACK_IN_DOUBT = /上次上传结果不明|此后没有月结/
 const OUTCOMES = ['success', 'success', 'failed', 'unknown'] as const
 const WHOLE_FILE_UNSENT = /文件未记录|上传结果不明/
 const ABOUT_BACKPAY = /已上传的补发与报表不符|此后没有月结记录/
+/** In the first month: then the clerk is to compare all salaries in the portal. */
+const NOTHING_TO_COMPARE = /在职工资变动：历史工资中没有/
 const ABOUT_LAST_MONTH = /^\d+年\d+月的/
 /** These are in order: the first month has nothing before it, and the month before may have been in disorder. */
 const EXPECTED = [/没有 2025年2月 的封存/, ABOUT_LAST_MONTH]
@@ -70,15 +72,16 @@ class RandomMonths {
   }
 
   async work() {
-    await this.#passOrdinaryMonth([])
+    await this.#passOrdinaryMonth()
     for (let month = 1; month < MONTHS; month++)
       if (!this.#portal.isSealed || this.#dice.below(4)) await this.#passDisorderlyMonth()
-      else await this.#passOrdinaryMonth(Object.entries(ORDINARY_DEEDS))
+      else await this.#passOrdinaryMonth()
   }
 
   /** Nobody is to read a warning in such a month, the first after the installation included. */
-  async #passOrdinaryMonth(deeds: [string, Deed][]) {
-    for (const [name, deed] of deeds) if (this.#dice.below(2)) await this.#attempt(name, deed)
+  async #passOrdinaryMonth() {
+    for (const [name, deed] of Object.entries(ORDINARY_DEEDS))
+      if (this.#dice.below(2)) await this.#attempt(name, deed)
     const run = await this.#generate(true)
     const unexpected = run.warnings.filter((text) => !EXPECTED.some((it) => it.test(text)))
     assert.deepEqual(unexpected, [], 'A warning in an ordinary month')
@@ -225,7 +228,9 @@ class RandomMonths {
       }
       check(wrong.includes(BACKPAY), aboutBackpay.includes(name))
       check(wrong.includes(BACKPAY), remarks.join().includes(name))
-      if (this.#portal.isSealed) check(wrongSalary.length > 0, aboutSalaries.includes(name))
+      const isNamed = aboutSalaries.includes(name)
+      const isToCompare = NOTHING_TO_COMPARE.test(aboutSalaries)
+      if (this.#portal.isSealed && !isToCompare) check(wrongSalary.length > 0, isNamed)
       if (wrong.includes(BACKPAY) && !inDoubt.has(idCard)) wronglyPaid.push(idCard)
     }
     return wronglyPaid

@@ -79,17 +79,20 @@ export class Office {
   readonly pc: TestCore
   period: Period = { year: 2025, month: 3 }
   mode: DataSourceMode
-  /** By identity number; 15 for the others. */
+  /** By identity number; for the others `#usualTax`. */
   readonly taxes = new Map<string, number>()
   /** What the clerk has changed in the salary workbook but not in the tables. */
   readonly onlyInWorkbook = new Map<string, Record<string, number>>()
   readonly #dice: Dice
+  /** Without tax, only those with back pay are in its file. */
+  readonly #usualTax: number
   #hired = 0
 
   constructor(pc: TestCore, dice: Dice, mode: DataSourceMode) {
     this.pc = pc
     this.#dice = dice
     this.mode = mode
+    this.#usualTax = dice.pick([0, 15])
   }
 
   /** Four have a travel allowance, which lies in a batch of its own; one of them is an official. */
@@ -178,7 +181,7 @@ export class Office {
     const school = this.#schoolOf(await this.tables())
     const files = writeSourceFiles(this.pc.instance.importFolder, school)
     const active = school.people.filter(({ table }) => table === '在职工资')
-    const taxOf = (index: number) => this.taxes.get(active[index].idCard) ?? 15
+    const taxOf = (index: number) => this.taxes.get(active[index].idCard) ?? this.#usualTax
     writeFileSync(files.taxWorkbookPath, workbookBytes({ 税款计算: taxRows(school, taxOf) }))
     const isHere = () => isComplete || this.#dice.below(4)
     return {

@@ -157,6 +157,13 @@ test("a workbook's changes go up from each person's own rows, and only into the 
 })
 
 test('without a seal the write-backs tell what the workbook has changed, and where', () => {
+  const activeRawRows = tableOf('在职工资', [rowOf('甲', '001')]).rows
+  const context = { period, unit, activeRawRows, scope: { fields: [], idCards: [] } }
+  const { warnings } = prepareWorkbookSalaryChangeFiles(context)
+  assert.match(
+    warnings.join(),
+    /没有 2025年2月 的封存，.+只包含工资表对工资数据的改动.+请到一体化核对$/,
+  )
   const rows = [
     rowOf('甲', '001', { 岗位工资: 3000 }),
     rowOf('甲', '002', { 交通费: 0 }),

@@ -52,6 +52,8 @@ interface SalaryChange {
 export interface ActiveSalaryDiff {
   changed: ChangedRow[]
   baselineMissing: boolean
+  /** Whoever is new or paid otherwise, but not changed by the workbook, is not among the changed. */
+  isByWriteBacks?: boolean
 }
 
 const SUBJECT = '在职工资变动'
@@ -89,7 +91,7 @@ export function listWrittenBackChanges(
       current: parseNumberLoose(row[field]),
     })),
   )
-  return { changed, baselineMissing: false }
+  return { changed, baselineMissing: false, isByWriteBacks: true }
 }
 
 /** The current rows. Those that lack a category or batch get a usual row's, where that is clear. */
@@ -115,7 +117,7 @@ export function withUsualCodes(rows: readonly SalaryRow[]): SalaryRow[] {
 }
 
 export function buildActiveSalaryChangeFiles(
-  { changed, baselineMissing }: ActiveSalaryDiff,
+  { changed, baselineMissing, isByWriteBacks }: ActiveSalaryDiff,
   headers: readonly string[],
   context: ChangeFileContext,
 ): ChangeImportFiles {
@@ -126,11 +128,18 @@ export function buildActiveSalaryChangeFiles(
     ])
 
   const hasCodes = (row: ActiveRow) => isCode(categoryCodeOf(row)) && isCode(row.batchCode)
-  const warnings = warnAbout(
-    SUBJECT,
-    changed.filter((row) => !hasCodes(row)),
-    '缺少工资类别编码或工资批次编码，未写入导入文件，请人工处理',
-  )
+  const warnings = [
+    ...(isByWriteBacks
+      ? [
+          `${SUBJECT}：历史工资中没有 ${previousMonth} 的封存，在职工资导入文件只包含工资表对工资数据的改动。其他新增或工资有变的人员不在文件中，请到一体化核对`,
+        ]
+      : []),
+    ...warnAbout(
+      SUBJECT,
+      changed.filter((row) => !hasCodes(row)),
+      '缺少工资类别编码或工资批次编码，未写入导入文件，请人工处理',
+    ),
+  ]
   const groupKeyOf = (row: ActiveRow) => categoryCodeOf(row) + row.batchCode
   const rows = changed.filter(hasCodes).sort((a, b) => groupKeyOf(a).localeCompare(groupKeyOf(b)))
   if (!rows.length) return withoutChangeFiles(warnings)
