@@ -80,7 +80,8 @@ export async function writeVerifiedOutputFiles(
     if (files.some(({ final }) => existsSync(final))) throw new Error(refusals.taken)
     for (const { draft, final } of files) renamePatiently(draft, final)
   } finally {
-    for (const { draft } of files) await rm(draft, { force: true, maxRetries: 5 })
+    // One that stays behind must not hide how the writing ended.
+    for (const { draft } of files) await rm(draft, { force: true, maxRetries: 5 }).catch(() => {})
   }
 }
 

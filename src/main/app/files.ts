@@ -24,9 +24,8 @@ export function replaceFile(target: string, content: string | Uint8Array, modifi
     if (modifiedAt) setModifiedTime(draft, modifiedAt)
     renamePatiently(draft, target)
   } catch (cause) {
+    rmIfPossible(draft)
     throw new Error(`“${base}”没有保存。请确认该文件没有打开、磁盘还有空间，然后重试`, { cause })
-  } finally {
-    rmSync(draft, { force: true })
   }
 }
 
@@ -48,6 +47,13 @@ function patiently(deed: () => void) {
       if (tries === 20 || !['EPERM', 'EACCES', 'EBUSY'].includes(code)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100)
     }
+}
+
+/** A draft that stays behind must not hide why it was not saved. */
+function rmIfPossible(draft: string) {
+  try {
+    rmSync(draft, { force: true })
+  } catch {}
 }
 
 /** 清单.json, 清单_2.json, 清单_3.json … */

@@ -58,6 +58,7 @@ export async function withMaterializedAnnualSources<Result>(
     }
     return await work(copies)
   } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    // Copies that stay behind must not hide how the work ended.
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {})
   }
 }

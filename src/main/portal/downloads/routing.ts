@@ -134,7 +134,8 @@ async function saveInto(download: ViewDownload, folder: string, name: string): P
     await download.saveAs(draft)
     return moveIntoFolderUnique(draft, folder, name)
   } finally {
-    await rm(draft, { force: true })
+    // One that stays behind must not hide why it was not saved.
+    await rm(draft, { force: true }).catch(() => {})
   }
 }
 
