@@ -86,12 +86,16 @@ test('a run without a snapshot has nothing to make files from', async () => {
 })
 
 test('a newly scheduled deduction reaches the back-pay file of an open run only', async () => {
-  const [open, closed] = [storeRun(), storeRun({ archived_at: '2025-03-31' })]
-  await ensureMonthlyPayrollImportFiles(open)
+  const ofWorkbook = { ...sampleSnapshot(), insuranceOutputAmounts: undefined }
+  const [open, closed] = [storeRun({}, ofWorkbook), storeRun({ archived_at: '2025-03-31' })]
+  const hasNewDeductions = async () =>
+    (await ensureMonthlyPayrollImportFiles(open)).hasNewDeductions
+  assert.equal(await hasNewDeductions(), false)
   storeRun(
     { month: 2 },
     { ...sampleSnapshot(), insuranceFinalResults: [sampleFinalDeduction(30.25)] },
   )
+  assert.equal(await hasNewDeductions(), true)
   const deductionOf = async (id: number) => {
     const { payrollBackpayPath } = await ensureMonthlyPayrollImportFiles(id)
     return (await sheetsOf(readFileSync(String(payrollBackpayPath)))).补发工资[1][23]

@@ -21,8 +21,11 @@ import { isWorkbookPath, writeRunOutputFile } from './files.ts'
 
 /** Sees to it that this PC has the run's import files, with the final deductions due now. */
 export async function ensureMonthlyPayrollImportFiles(runId: number): Promise<RunImportFiles> {
-  const run = await transact((db) => rescheduleFinalDeductionsForRun(db, requireRun(runId)))
-  return regenerateRunImportFiles(run)
+  const [stored, run] = await transact((db) => {
+    const stored = requireRun(runId)
+    return [stored, rescheduleFinalDeductionsForRun(db, stored)]
+  })
+  return { ...(await regenerateRunImportFiles(run)), hasNewDeductions: run !== stored }
 }
 
 /** Makes the missing files again from the run's snapshot; those that exist stay as they are. */

@@ -99,9 +99,10 @@ export function scheduleFinalDeductionsIntoBackpaySheet(
   if (due.length && !findReportSheet(copy, BACKPAY_SHEET_NAME))
     copy.sheets.push({ name: BACKPAY_SHEET_NAME, columns: [...HEADERS], rows: [] })
   const sheet = findReportSheet(copy, BACKPAY_SHEET_NAME)
-  if (!sheet) return copy
+  const written = copy.insuranceOutputAmounts ?? {}
+  if (!sheet || !(due.length || Object.keys(written).length)) return copy
 
-  clearDeductions(sheet.rows, copy.insuranceOutputAmounts ?? {})
+  clearDeductions(sheet.rows, written)
   copy.insuranceOutputAmounts = {}
   for (const [idCard, ofPerson] of Map.groupBy(due, (result) => result.idCard))
     copy.insuranceOutputAmounts[idCard] = writeDeduction(sheet.rows, ofPerson)

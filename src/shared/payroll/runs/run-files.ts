@@ -114,6 +114,8 @@ export type RunImportFiles = RunOutputPaths & {
   runId: number
   outputDir: string
   items: RunImportFileItem[]
+  /** The back pay is no longer what it was when the run was made. */
+  hasNewDeductions?: boolean
   message: string
 }
 

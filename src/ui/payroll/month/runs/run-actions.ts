@@ -1,7 +1,11 @@
 /** What the buttons of a run do to it. */
 
 import { reactive, ref } from 'vue'
-import { RUN_OUTPUT_FILES, type RunImportFiles } from '../../../../shared/payroll/runs/run-files.ts'
+import {
+  describeRunImportFiles,
+  RUN_OUTPUT_FILES,
+  type RunImportFiles,
+} from '../../../../shared/payroll/runs/run-files.ts'
 import {
   type MonthlyPayrollRun,
   type MonthlyPayrollRunListItem,
@@ -94,9 +98,10 @@ export async function refreshImportFilesBeforePush(run: MonthlyPayrollRunListIte
   const hasFiles = run.insuranceImportPath && run.voucherImportPath && run.salaryImportPath
   if (!run.hasReportSnapshot && hasFiles) return
   try {
-    const { items, message } = await exportImportFiles(run)
-    if (items.some(({ outcome }) => outcome === 'rebuilt'))
-      showToast('success', `已从报表快照重出导入文件：${message}`)
+    const { items, hasNewDeductions } = await exportImportFiles(run)
+    const rebuilt = items.filter(({ outcome }) => outcome === 'rebuilt')
+    if (hasNewDeductions && rebuilt.length)
+      showToast('success', `已从报表快照重出导入文件：${describeRunImportFiles(rebuilt)}`)
   } catch (error) {
     console.warn('重出一体化导入文件失败', error)
   }
