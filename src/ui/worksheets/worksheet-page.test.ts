@@ -278,7 +278,7 @@ test('a new field is there at once, one of the same name is refused', async () =
   await see('1200.50')
 })
 
-test('Esc leaves the form, unless it only ends composing a word', async () => {
+test('Esc leaves the form, unless it ends composing a word or something has been typed', async () => {
   await show('人事管理', '职级简历')
   await button('+ 记录').click()
   const form = app.page.getByRole('dialog', { name: '新增 职级简历' })
@@ -287,6 +287,11 @@ test('Esc leaves the form, unless it only ends composing a word', async () => {
   await pressEsc(true)
   await pause(400)
   assert.ok(await form.isVisible())
+  await form.getByLabel('姓名').fill('张')
+  await pressEsc(false)
+  await pause(400)
+  assert.equal(await form.getByLabel('姓名').inputValue(), '张')
+  await form.getByLabel('姓名').fill('')
   await pressEsc(false)
   await form.waitFor({ state: 'hidden' })
 })
