@@ -87,6 +87,13 @@ export interface WorksheetWriteResult {
   recordId?: number
   /** Nothing was written: these fields no longer hold what the form opened with. */
   newer?: WorksheetRecordValues
+  /** Another 人员状态 than the one given is stored: the salary worksheets decide it. */
+  status?: StatusCorrection
+}
+
+export interface StatusCorrection {
+  given: string
+  stored: string
 }
 
 export interface PersonnelChildRecordGroup {

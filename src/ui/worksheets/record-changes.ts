@@ -2,6 +2,7 @@ import { reactive } from 'vue'
 import { changedFields, describeNewerFields, fieldsOf } from '../../shared/form-changes.ts'
 import {
   getWorksheetLocalColumns,
+  type StatusCorrection,
   type WorksheetRecordRow,
   type WorksheetRecordValues,
   type WorksheetSummary,
@@ -22,6 +23,10 @@ interface RecordForm {
   row?: WorksheetRecordRow
 }
 
+/** What was done; as a note where that is not quite what the user wanted. */
+type Outcome = string | { note: string }
+const NOTE_SHOWN_MS = 12_000
+
 export const recordForm = reactive<RecordForm>({ isOpen: false, isSaving: false })
 
 export function openRecordForm(row?: WorksheetRecordRow): void {
@@ -32,10 +37,12 @@ export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
   const { row } = recordForm
   recordForm.isSaving = true
   await change('保存失败', async (worksheet) => {
-    if (row) await updateRecord(worksheet, row, values)
-    else await salaryApi.createWorksheetRecord(worksheet.worksheetId, values)
+    const status = row
+      ? await updateRecord(worksheet, row, values)
+      : (await salaryApi.createWorksheetRecord(worksheet.worksheetId, values)).status
     recordForm.isOpen = false
-    return row ? '已更新' : '已新增'
+    const done = row ? '已更新' : '已新增'
+    return status ? { note: `${done}。${describeStatusCorrection(status)}` } : done
   })
   recordForm.isSaving = false
 }
@@ -47,10 +54,11 @@ async function updateRecord(
 ) {
   const { worksheetId } = worksheet
   const changes = changedFields(row, values)
-  if (!Object.keys(changes).length) return
+  if (!Object.keys(changes).length) return undefined
   const opened = fieldsOf(row, Object.keys(changes))
-  const { newer } = await salaryApi.updateWorksheetRecord(worksheetId, row.id, changes, opened)
-  if (!newer) return
+  const answer = await salaryApi.updateWorksheetRecord(worksheetId, row.id, changes, opened)
+  const { newer, status } = answer
+  if (!newer) return status
   // The next save is made with this in sight.
   recordForm.row = { ...row, ...newer }
   const columns = getWorksheetLocalColumns(worksheet)
@@ -94,11 +102,14 @@ export async function clearWorksheet(): Promise<void> {
 /** One record after the other; those before a failure stay changed. */
 export async function changeRecords({ recordIds, column, value }: BatchChange): Promise<void> {
   const count = recordIds.length
+  let corrected = 0
   await change('批量更新失败', async ({ worksheetId }, report) => {
     for (const [done, recordId] of recordIds.entries()) {
       report(`正在更新第 ${done + 1} 行，共 ${count} 行`)
       try {
-        await salaryApi.updateWorksheetRecord(worksheetId, recordId, { [column]: value })
+        const changes = { [column]: value }
+        const { status } = await salaryApi.updateWorksheetRecord(worksheetId, recordId, changes)
+        if (status) corrected += 1
       } catch (error) {
         if (done === 0) throw error
         await loadWorksheetRecords()
@@ -106,24 +117,35 @@ export async function changeRecords({ recordIds, column, value }: BatchChange): 
         throw new Error(`前 ${done} 行已更新，其余 ${count - done} 行未改：${reason}`)
       }
     }
-    return `已批量更新 ${count} 行的「${column}」`
+    if (!corrected) return `已批量更新 ${count} 行的「${column}」`
+    const note = `${corrected} 行的「${column}」没有改成“${value}”：它由“在职工资”“退休工资”和“其他工资”决定，请在那里录入或移出这些人员`
+    return { note }
   })
 }
 
 /** Does what was asked for, says so and shows the worksheet as it is afterwards. */
 export async function change(
   failure: string,
-  deed: (worksheet: WorksheetSummary, report: (text: string) => void) => Promise<string>,
+  deed: (worksheet: WorksheetSummary, report: (text: string) => void) => Promise<Outcome>,
 ): Promise<void> {
   const worksheet = activeWorksheet.value
   if (!worksheet) return
   try {
     const done = await withProgress('正在处理，请稍候', (report) => deed(worksheet, report))
-    showToast('success', done)
+    if (typeof done === 'string') showToast('success', done)
+    else showToast('warning', done.note, NOTE_SHOWN_MS)
     await loadWorksheetRecords()
   } catch (error) {
     showError(error, failure)
   }
+}
+
+function describeStatusCorrection({ given, stored }: StatusCorrection): string {
+  const wayOn =
+    stored === '调出'
+      ? `此人还不在“${given}工资”中，请到那里录入，人员状态会自动变为“${given}”`
+      : `此人还在“${stored}工资”中，从那里移出后，人员状态会自动改变`
+  return `人员状态是“${stored}”，不是“${given}”：${wayOn}`
 }
 
 function confirmRemoval(title: string, message: string, deed: string): Promise<boolean> {

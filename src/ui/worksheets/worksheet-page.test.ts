@@ -296,6 +296,27 @@ test('Esc leaves the form, unless it ends composing a word or something has been
   await form.waitFor({ state: 'hidden' })
 })
 
+test('who is entered with another status than the salary worksheets give is told so', async () => {
+  await show('人事管理', '人事信息')
+  await button('+ 记录').click()
+  const form = app.page.getByRole('dialog', { name: '新增 人事信息' })
+  await form.getByLabel('姓名').fill('周新')
+  await form.getByLabel('身份证号码').fill('110101199001010011')
+  await choose(form.locator('.el-form-item', { hasText: '人员状态' }).locator('.el-select'), '在职')
+  await button('保存', form).click()
+  await see(
+    '已新增。人员状态是“调出”，不是“在职”：此人还不在“在职工资”中，请到那里录入，人员状态会自动变为“在职”',
+  )
+  await button('调出').click()
+  await select('周新')
+  await button('批量改值（1）').click()
+  const selects = app.page.locator('.el-popover .el-select')
+  await choose(selects.first(), '人员状态')
+  await choose(selects.last(), '在职')
+  await button('应用').click()
+  await see(/^1 行的「人员状态」没有改成“在职”/)
+})
+
 test('a person retires with all batches', async () => {
   await app.sql(`
     INSERT INTO 在职工资 (姓名, 证件号码, 业务年度, 月份, 工资批次编码, 工资批次名称, 实发合计)

@@ -12,7 +12,7 @@ import { type Connection, insertRow, transact, updateRow } from '../../app/datab
 import { getWorksheetById, tableNameOf } from '../definitions/index.ts'
 import { listPayRows, payKeyOf } from '../identity/index.ts'
 import { outdateRunsForTouchedSalaryRows, recomputeSalaryTotalsForUpdate } from '../salary/index.ts'
-import { changesPerson, refreshStatusesAfterRecordWrite } from './statuses.ts'
+import { changesPerson, findStatusCorrection, refreshStatusesAfterRecordWrite } from './statuses.ts'
 
 export async function createWorksheetRecord(
   worksheetId: string,
@@ -32,7 +32,8 @@ export async function createWorksheetRecord(
     return id
   })
   await refreshStatusesAfterRecordWrite(worksheet, [values])
-  return { worksheetId, worksheetName: worksheet.name, affectedRows: 1, recordId }
+  const status = await findStatusCorrection(worksheet, recordId, values)
+  return { worksheetId, worksheetName: worksheet.name, affectedRows: 1, recordId, status }
 }
 
 export async function updateWorksheetRecord(
@@ -65,7 +66,8 @@ export async function updateWorksheetRecord(
   const after = { ...before, ...changes }
   if (changesPerson(worksheet, before, after))
     await refreshStatusesAfterRecordWrite(worksheet, [before, after])
-  return { worksheetId, worksheetName: worksheet.name, affectedRows: 1 }
+  const status = await findStatusCorrection(worksheet, recordId, changes)
+  return { worksheetId, worksheetName: worksheet.name, affectedRows: 1, status }
 }
 
 /** For after the write: what is written alike the database has refused by then. */

@@ -1,4 +1,5 @@
 import { normalizeIdCardKey } from '../../../shared/identity.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
 import {
   findIdCardColumn,
   findNameColumn,
@@ -6,8 +7,12 @@ import {
   isPersonnelWorksheet,
   isSalaryWorksheetName,
 } from '../../../shared/worksheets/personnel.ts'
-import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
-import type { Row } from '../../app/database/index.ts'
+import type {
+  StatusCorrection,
+  WorksheetDefinition,
+} from '../../../shared/worksheets/worksheets.ts'
+import { getDatabase, quoteIdentifier, type Row } from '../../app/database/index.ts'
+import { tableNameOf } from '../definitions/index.ts'
 import { refreshAllPersonnelStatuses, refreshStatusesOf } from '../identity/index.ts'
 
 /**
@@ -24,6 +29,20 @@ export async function refreshStatusesAfterRecordWrite(
   const idCardColumn = findIdCardColumn(worksheet)?.columnName ?? ''
   const personKeys = new Set(touchedRows.map((row) => normalizeIdCardKey(row[idCardColumn])))
   if (personKeys.size) await refreshStatusesOf(personKeys)
+}
+
+/** For after the refresh. Who gives no status has nothing to be told. */
+export async function findStatusCorrection(
+  worksheet: WorksheetDefinition,
+  recordId: number,
+  values: Row,
+): Promise<StatusCorrection | undefined> {
+  const column = findStatusColumn(worksheet)?.columnName ?? ''
+  const given = toTrimmedText(values[column])
+  if (!given || !isPersonnelWorksheet(worksheet)) return undefined
+  const sql = `SELECT ${quoteIdentifier(column)} AS status FROM ${tableNameOf(worksheet)} WHERE id = ?`
+  const stored = toTrimmedText((await getDatabase()).get(sql, [recordId])?.status)
+  return stored && stored !== given ? { given, stored } : undefined
 }
 
 /** Statuses depend on nothing else in a row. */
