@@ -42,7 +42,14 @@ export function useTravelList() {
   /** What the filter hides is neither printed nor paid; a row that was replaced has lost its tick. */
   const ticked = computed(() => shown.value.filter((row) => ticks.value.has(row)))
 
+  /** For the user, who is told at once that it failed. */
   async function load() {
+    await reload()
+    if (failure.value) showToast('error', `加载差旅数据失败：${failure.value}`)
+  }
+
+  /** Unasked: a failure waits on the page. */
+  async function reload() {
     const { month, keyword } = filter
     failure.value = ''
     await loads.run({
@@ -52,15 +59,14 @@ export function useTravelList() {
       },
       fail(error) {
         failure.value = errorMessage(error, '未知原因')
-        showToast('error', `加载差旅数据失败：${failure.value}`)
       },
     })
   }
 
   /** For rows that are known to be out of date: they must not be printed while the service is slow. */
-  function discardAndLoad() {
+  function discardAndReload() {
     loaded.value = undefined
-    return load()
+    return reload()
   }
 
   function replace(row: TravelRegistration) {
@@ -70,5 +76,5 @@ export function useTravelList() {
   }
 
   const state = { filter, order, loaded, ticks, isLoading, failure, shown, ticked }
-  return reactive({ ...state, load, discardAndLoad, replace })
+  return reactive({ ...state, load, reload, discardAndReload, replace })
 }

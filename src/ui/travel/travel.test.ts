@@ -3,11 +3,13 @@ import { after, test } from 'node:test'
 import { startTestApp } from '../../../tests/support/app.ts'
 import { controlsOf } from '../../../tests/support/controls.ts'
 import { readPdfPages } from '../../../tests/support/printers.ts'
+import { closeToasts, toastsOf } from '../../../tests/support/toasts.ts'
 import {
   sampleRegistration,
   sampleTripLine,
   startTravelService,
 } from '../../../tests/support/travel-service.ts'
+import { eventually } from '../../../tests/support/waiting.ts'
 
 const service = await startTravelService()
 service.applications.push(
@@ -125,4 +127,23 @@ test('without the service a batch is made, and its revert shows in the kept pane
   await see('已撤销 1 条报账记录')
   await press('差旅报账')
   await see('CL20240001')
+})
+
+test('settings are saved without a word about the service, whose failure waits on the page', async () => {
+  service.trouble = 'no JSON'
+  for (const table of ['travel_application_edit', 'travel_application_cache'])
+    await app.sql(`DELETE FROM ${table}`)
+  await page.reload()
+  await press('报账业务')
+  await press('差旅报账')
+  await toastsOf(page, /^加载差旅数据失败：/).waitFor({ state: 'attached' })
+  await closeToasts(page)
+
+  await press('设置 / 备份')
+  const calls = service.requestCount
+  await press('保存单位信息')
+  await eventually(() => service.requestCount > calls)
+  await page.getByRole('dialog').getByRole('button', { name: '关闭' }).first().click()
+  await see('差旅登记读取失败')
+  assert.equal(await toastsOf(page, /^加载差旅数据失败/).count(), 0)
 })
