@@ -49,9 +49,9 @@ const nameOf = async (pc: TestCore, account: string) =>
     await selectColumn(pc, 'SELECT payee_name FROM bank_account WHERE payee_account = ?', account),
   )
 
-async function reimburse(pc: TestCore, id: number, date: string) {
+async function reimburse(pc: TestCore, ids: number | number[], date: string) {
   const ask = (action: string, ...values: unknown[]) =>
-    askReimbursement(pc, `reimbursement:${action}`, [id], date, ...values)
+    askReimbursement(pc, `reimbursement:${action}`, [ids].flat(), date, ...values)
   const batch = await ask('prepareBatchPackage', {})
   await ask('confirmBatch', batch.batchNo, {}, batch)
   return batch.batchNo
@@ -293,6 +293,43 @@ test('a push counts on the other PC before and after a conflict, whatever is kep
     for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, successor), [doubt])
     assert.match(doubt, new RegExp(`已撤销的批次 ${batchNo} 中`))
   }
+})
+
+test('once it is decided which batch pays an invoice, the other one names the way out', async () => {
+  const numbers = [801, 802, 803]
+  for (const number of numbers)
+    await askReimbursement(p, 'crud:insert', 'invoice', sampleInvoice(number))
+  await assertInStep(p, q)
+  const [disputed, restOfP, restOfQ] = numbers.map((number) => sampleInvoice(number).invoice_no)
+  const idsOn = (pc: TestCore, ...invoices: unknown[]) =>
+    selectColumn(
+      pc,
+      'SELECT id FROM invoice WHERE invoice_no IN (SELECT value FROM json_each(?))',
+      JSON.stringify(invoices),
+    )
+  const loser = await reimburse(p, await idsOn(p, disputed, restOfP), '2025-03-14')
+  await report(p, loser, 'success')
+  const winner = await reimburse(q, await idsOn(q, disputed, restOfQ), '2025-03-15')
+  const reportOf = (pc: TestCore) => askReimbursement(pc, 'reimbursement:getBatchReport', loser)
+  await sync(p)
+  await sync(q)
+  await assert.rejects(reportOf(q), /请先处理同步冲突/)
+  await decideAll(q, 'keep-local')
+  await assertInStep(p, q)
+
+  for (const pc of [p, q]) {
+    await assert.rejects(
+      reportOf(pc),
+      new RegExp(`^Error: 发票 ${disputed} 现在由批次 ${winner} 报账，.*「撤销该批」`),
+    )
+    const doubts = await doubtsOf(pc, winner)
+    assert.equal(doubts.length, 1)
+    assert.match(doubts[0], new RegExp(`的发票 ${disputed} 也在批次 ${loser} 中报过账`))
+  }
+  await askReimbursement(p, 'reimbursement:revertBatch', loser, 'ok')
+  const anew = await reimburse(p, await idsOn(p, restOfP), '2025-03-16')
+  assert.match((await doubtsOf(p, anew)).join(), new RegExp(`已撤销的批次 ${loser} 中`))
+  assert.equal((await doubtsOf(p, winner)).length, 1)
 })
 
 test('of two batches with one number the reverted one makes room', async () => {

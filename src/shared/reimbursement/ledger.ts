@@ -1,5 +1,6 @@
 /** The installments of one invoice. They lie in its row as JSON, and all of them count in cents. */
 
+import type { StoredValues } from '../sync/changes.ts'
 import type { BatchDetailRow, BatchLineTexts } from './batches.ts'
 import { type TableRow, textOf } from './tables.ts'
 
@@ -16,6 +17,8 @@ export interface ReimbursementLedgerEntry {
   snapshot: BatchLineTexts
   /** An entry is never removed; a revert only marks it. */
   cancelled?: boolean
+  /** Cancelled by no revert: two PCs had reimbursed the invoice, and the other batch was kept. */
+  outvoted?: boolean
 }
 
 export interface ReimbursedAmounts {
@@ -56,10 +59,22 @@ export function lastInstallmentOf(invoice: TableRow): ReimbursementLedgerEntry |
 
 /** The batches in which this version of an invoice is reimbursed and of which the other knows nothing. */
 export function batchesUnknownTo(other: TableRow, invoice: TableRow): string[] {
-  const known = parseReimbursementEntries(other).map(({ batchNo }) => batchNo)
+  const known = parseReimbursementEntries(other)
+    .filter(({ outvoted }) => !outvoted)
+    .map(({ batchNo }) => batchNo)
   return parseReimbursementEntries(invoice)
     .filter(({ batchNo, cancelled }) => !cancelled && !known.includes(batchNo))
     .map(({ batchNo }) => batchNo)
+}
+
+/** The ledger of the kept version, with the other one's batches as cancelled: they may be paid. */
+export function joinLedgers(kept: TableRow, other: TableRow): StoredValues {
+  if (!kept.reimbursement_entries) return {}
+  const entries = parseReimbursementEntries(kept)
+  const further = parseReimbursementEntries(other)
+    .filter(({ batchNo }) => !entries.some((entry) => entry.batchNo === batchNo))
+    .map((entry) => (entry.cancelled ? entry : { ...entry, cancelled: true, outvoted: true }))
+  return further.length ? { reimbursement_entries: JSON.stringify([...entries, ...further]) } : {}
 }
 
 export function summarizeInvoiceLedger(invoice: TableRow) {

@@ -1,4 +1,5 @@
 import { joinRunPushes } from '../payroll/runs/push.ts'
+import { joinLedgers } from '../reimbursement/ledger.ts'
 import { joinBatchPushes } from '../reimbursement/pushes.ts'
 import { joinVoucherPushes } from '../temp-payroll/outputs.ts'
 import type { StoredValues } from './changes.ts'
@@ -8,10 +9,11 @@ type Join = (kept: StoredValues, other: StoredValues) => StoredValues
 const JOINS: ReadonlyMap<string, Join> = new Map<string, Join>([
   ['monthly_payroll_runs', joinRunPushes],
   ['reimbursement_batch', joinBatchPushes],
+  ['invoice', joinLedgers],
   ['temporary_payroll_outputs', joinVoucherPushes],
 ])
 
-/** The columns in which a kept version would forget what the other PC has sent to the portal. */
+/** The columns in which a kept version would forget what the other PC has sent, or may have. */
 export function joinPushes(tableName: string, kept: StoredValues, other: StoredValues) {
   return JOINS.get(tableName)?.(kept, other) ?? {}
 }

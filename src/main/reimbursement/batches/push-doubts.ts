@@ -8,7 +8,11 @@ import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
-import { listBatchDetailRows, listRevertedBatchesOf } from '../ledger/installments.ts'
+import {
+  listBatchDetailRows,
+  listOutvotedBatchesOf,
+  listRevertedBatchesOf,
+} from '../ledger/installments.ts'
 import { listAccountsOf } from '../payee-accounts.ts'
 import { readReimbursementBatchState } from './batch-row.ts'
 import { isPushUntraced } from './lists.ts'
@@ -32,6 +36,7 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
   return [
     ...repeatOf(db, batchNo, lines),
     ...earlierPushesOf(db, lines),
+    ...outvotedPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
     ...lines.flatMap((line) => checks.describeJourneyChange(db, line) ?? []),
     ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
@@ -51,13 +56,33 @@ function repeatOf(db: Connection, batchNo: string, [first]: LedgerLine[]): strin
 function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   const earlier = payeesByBatch(lines, (line) => listRevertedBatchesOf(db, line))
   return earlier.flatMap(([batchNo, payees]) => {
-    const batch = readReimbursementBatchState(db, batchNo)
-    const day = textOf(batch?.reimbursement_date)
     // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
     const isNumberTaken = listBatchDetailRows(db, batchNo).length > 0
-    if (!batch || !(isNumberTaken || mayHaveArrived(batch) || isPushUntraced(day))) return []
+    if (!isNumberTaken && !mayHaveBeenPushed(db, batchNo)) return []
     return `${payees}的报账曾在已撤销的批次 ${batchNo} 中，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
   })
+}
+
+/** Of an invoice that both PCs had reimbursed, the other batch may have been paid all the same. */
+function outvotedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
+  const places = lines.flatMap((line) =>
+    listOutvotedBatchesOf(db, line).map((batchNo) => ({ batchNo, line })),
+  )
+  return [...Map.groupBy(places, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
+    if (!mayHaveBeenPushed(db, batchNo)) return []
+    const invoices = own.map(
+      ({ line }) => `${line.payeeName}的发票${line.invoiceNo && ` ${line.invoiceNo} `}`,
+    )
+    return `${invoices.join('、')}也在批次 ${batchNo} 中报过账，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
+  })
+}
+
+function mayHaveBeenPushed(db: Connection, batchNo: string): boolean {
+  const batch = readReimbursementBatchState(db, batchNo)
+  return (
+    batch !== undefined &&
+    (mayHaveArrived(batch) || isPushUntraced(textOf(batch.reimbursement_date)))
+  )
 }
 
 /** Until the user has decided, this PC's ledger knows nothing of the other one's batches. */

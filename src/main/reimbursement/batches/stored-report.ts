@@ -6,10 +6,12 @@ import type {
   LedgerLine,
   ReimbursementBatchReport,
 } from '../../../shared/reimbursement/batches.ts'
+import { parseReimbursementEntries } from '../../../shared/reimbursement/ledger.ts'
 import { textOf } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { listBatchDetailRows } from '../ledger/installments.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
+import { listBatchDetailRows, listInvoicesOutvotedFrom } from '../ledger/installments.ts'
 import { readReimbursementBatchState, saveReimbursementBatchRow } from './batch-row.ts'
 import { loadInvoicesByIds } from './confirmation.ts'
 import { buildReportOfLines } from './report.ts'
@@ -45,8 +47,27 @@ function readStoredReport(
     return undefined
   const report = stored as unknown as ReimbursementBatchReport
   if (paymentsOf(report.detailRows) !== paymentsOf(lines))
-    throw new Error('批次明细与历史报表不一致，请先处理同步冲突')
+    throw new Error(describeMismatch(db, batchNo))
   return withPlainAccounts(report)
+}
+
+/** As a rule an invoice of the batch was reimbursed on the other PC too. */
+function describeMismatch(db: Connection, batchNo: string): string {
+  const rivals = ['invoice', 'reimbursement_source_item'].flatMap((table) => [
+    ...readRivalVersions(db, table).values(),
+  ])
+  const isContested = rivals.some(
+    (rival) =>
+      rival.batch_no === batchNo ||
+      parseReimbursementEntries(rival).some((entry) => entry.batchNo === batchNo),
+  )
+  if (isContested) return '批次明细与历史报表不一致，请先处理同步冲突'
+  const lost = listInvoicesOutvotedFrom(db, batchNo).map(({ name, payingBatches }) =>
+    payingBatches.length
+      ? `发票 ${name} 现在由批次 ${payingBatches.join('、')} 报账`
+      : `发票 ${name} 已不在本批次中`,
+  )
+  return `${lost.join('，') || '批次明细与历史报表不一致'}，批次 ${batchNo} 的报表不能再用。请点「撤销该批」，再把其余的发票重新报账`
 }
 
 /** An older report has them as they were typed. */

@@ -67,14 +67,30 @@ export function listBatchDetailRows(db: Connection, batchNo?: string): LedgerLin
 }
 
 /** The reverted batches that held the line's invoice or journey before. */
-export function listRevertedBatchesOf(
-  db: Connection,
-  { sourceType, sourceId }: LedgerLine,
-): string[] {
+export function listRevertedBatchesOf(db: Connection, line: LedgerLine): string[] {
+  const { sourceType, sourceId } = line
   if (sourceType !== 'invoice') return listCancelledBatchesOfSource(db, sourceType, sourceId)
-  const sql = 'SELECT reimbursement_entries FROM invoice WHERE id = ?'
-  const entries = parseReimbursementEntries(db.get(sql, [sourceId]) ?? {})
-  return entries.filter(({ cancelled }) => cancelled).map(({ batchNo }) => batchNo)
+  return entriesOf(db, line)
+    .filter(({ cancelled, outvoted }) => cancelled && !outvoted)
+    .map(({ batchNo }) => batchNo)
+}
+
+/** The batches in which the other PC, or this one, had reimbursed the line's invoice too. */
+export function listOutvotedBatchesOf(db: Connection, line: LedgerLine): string[] {
+  const outvoted = entriesOf(db, line).filter((entry) => entry.outvoted)
+  return outvoted.map(({ batchNo }) => batchNo)
+}
+
+/** What the batch has lost of its invoices: their numbers, and the batches that pay them now. */
+export function listInvoicesOutvotedFrom(db: Connection, batchNo: string) {
+  return listLedgers(db).flatMap(({ id, ...invoice }) => {
+    const entries = parseReimbursementEntries(invoice)
+    const lost = entries.find((entry) => entry.batchNo === batchNo && entry.outvoted)
+    if (!lost) return []
+    const { invoiceNo, payeeName } = lost.snapshot
+    const paying = entries.filter(({ cancelled }) => !cancelled)
+    return { name: invoiceNo || payeeName, payingBatches: paying.map((it) => it.batchNo) }
+  })
 }
 
 /** Answers how many lines it cancelled. */
@@ -93,6 +109,12 @@ export function revertReimbursementBatch(db: Connection, batchNo: string): numbe
     count += 1
   }
   return count + cancelReimbursementSourcesOfBatch(db, batchNo)
+}
+
+function entriesOf(db: Connection, { sourceType, sourceId }: LedgerLine) {
+  const sql = 'SELECT reimbursement_entries FROM invoice WHERE id = ?'
+  const invoice = sourceType === 'invoice' ? db.get<StoredRow>(sql, [sourceId]) : undefined
+  return parseReimbursementEntries(invoice ?? {})
 }
 
 function listLedgers(db: Connection): StoredRow[] {
