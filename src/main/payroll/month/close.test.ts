@@ -182,6 +182,11 @@ test('a source that was only saved again is archived, one with other pay or anot
   await using core = await startTestCore(LAST_DAY)
   const input = await prepareMonth(core, { mode: 'salary-workbook' })
   const { salaryWorkbookPath = '', socialSecurityWorkbookPath = '', taxWorkbookPath = '' } = input
+  const entitle = (title: string) =>
+    saveAgain(salaryWorkbookPath, (sheet) => {
+      sheet.A1 = { t: 's', v: title }
+    })
+  entitle('3月份工资表')
   const { run } = await generateMonth(core, input)
   const files = [salaryWorkbookPath, socialSecurityWorkbookPath, taxWorkbookPath]
   for (const file of files) saveAgain(file)
@@ -190,9 +195,7 @@ test('a source that was only saved again is archived, one with other pay or anot
   assert.deepEqual(readSources(core), [])
   await cancel(core, run.id)
 
-  saveAgain(salaryWorkbookPath, (sheet) => {
-    sheet.A1 = { t: 's', v: sheet.A1.v.replace('3月', '4月') }
-  })
+  entitle('4月份工资表')
   saveAgain(taxWorkbookPath, (sheet) => {
     sheet.J2 = { t: 'n', v: 16 }
   })

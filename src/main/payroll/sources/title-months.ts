@@ -9,6 +9,10 @@ const TITLE_ROWS = 12
 
 /** The months that a salary workbook says it is of. */
 export async function readTitleMonths(workbookPath: string): Promise<Period[]> {
+  return (await readSalaryTitles(workbookPath)).flatMap(monthsNamedIn)
+}
+
+export async function readSalaryTitles(workbookPath: string): Promise<string[]> {
   const sheet = findSheet(
     await readExternalWorkbook(workbookPath, { sheetRows: TITLE_ROWS }),
     ACTIVE_SHEET_NAME,
@@ -16,9 +20,7 @@ export async function readTitleMonths(workbookPath: string): Promise<Period[]> {
   const rows = sheet ? sheetToRowArrays(sheet) : []
   const header = rows.findIndex((row) => row.some((cell) => withoutBlanks(cell) === '姓名'))
   const titles = rows.slice(0, Math.max(header, 0)).flat().map(withoutBlanks)
-  return titles
-    .filter((title) => title.includes('工资') && !isNoteOnStandard(title))
-    .flatMap(monthsNamedIn)
+  return titles.filter((title) => title.includes('工资') && !isNoteOnStandard(title))
 }
 
 /** 按2024年9月工资标准执行 names the month of a standard. A title may say so too, but in brackets. */

@@ -21,3 +21,8 @@ export function monthsNamedIn(title: string): Period[] {
   )
   return distinct(keys).map(periodOfKey)
 }
+
+/** Also those without a year, which tell two titles apart: 3月 of 3月份工资表. */
+export function monthWordsIn(title: string): string[] {
+  return withoutBlanks(title.normalize('NFKC')).match(MONTHS) ?? []
+}
