@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { parseJsonRecord } from '../shared/json.ts'
-import { EVERY_BROWSER, startFirstBrowser } from './find-browser.ts'
+import { EVERY_BROWSER, forgetDownloads, startFirstBrowser } from './find-browser.ts'
 import { TRUE_SIZE_SWITCH } from './printing/true-size.ts'
 
 const longestStartMs = 60_000
@@ -28,7 +28,7 @@ export interface BrowserWindowOptions {
  */
 export async function openBrowserWindow(options: BrowserWindowOptions): Promise<Page> {
   const { title, profileFolder, width, height, isVisible, switches = [] } = options
-  await prepareProfile(profileFolder)
+  await Promise.all([prepareProfile(profileFolder), forgetDownloads(profileFolder)])
   const context = await launch(profileFolder, {
     ...EVERY_BROWSER,
     headless: !isVisible,

@@ -1,5 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs'
-import { posix, win32 } from 'node:path'
+import { rm } from 'node:fs/promises'
+import { join, posix, win32 } from 'node:path'
 
 const windowsBrowsers = [
   'Microsoft\\Edge\\Application\\msedge.exe',
@@ -18,6 +19,20 @@ export const EVERY_BROWSER = {
   handleSIGHUP: false,
   handleSIGINT: false,
   handleSIGTERM: false,
+}
+
+/** From the second of these the browser would take back what it has lost of the first. */
+const DOWNLOAD_RECORDS = ['History', 'shared_proto_db']
+
+/**
+ * Led through a pipe, Edge 152 and later may crash at a download when its profile remembers earlier
+ * ones. Logins, cookies and the downloaded files lie elsewhere.
+ */
+export async function forgetDownloads(profileFolder: string) {
+  for (const name of DOWNLOAD_RECORDS)
+    await rm(join(profileFolder, 'Default', name), { recursive: true, force: true }).catch(
+      (error) => console.warn('[browser] 浏览器的下载记录没有删除', error),
+    )
 }
 
 interface StartedBrowser {

@@ -1,5 +1,5 @@
 import type { Browser, BrowserContext } from 'playwright-core'
-import { EVERY_BROWSER, startFirstBrowser } from '../find-browser.ts'
+import { EVERY_BROWSER, forgetDownloads, startFirstBrowser } from '../find-browser.ts'
 
 /**
  * A browser without a window that looks to a site like any other. It is led through a pipe and ends
@@ -10,6 +10,7 @@ export async function openUnseenBrowser(
   scale: number,
 ): Promise<BrowserContext> {
   const { chromium } = await import('playwright-core')
+  if (profileFolder) await forgetDownloads(profileFolder)
   const browser = {
     ...EVERY_BROWSER,
     // On Linux with a locale that knows no Chinese, every such download would be called “download”.
