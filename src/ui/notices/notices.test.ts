@@ -52,13 +52,14 @@ test('a failure that was logged twice is told once, and a waiting file first', (
   ])
 })
 
-test('a file that no worksheet takes is explained in Chinese in its detail', () => {
+test('a file that no worksheet takes is explained in Chinese', () => {
   const message = 'closest worksheet 人事信息 matched 4 columns, below threshold'
   const [notice] = importNotices({ logs: [{ ...failed, message }] })
   assert.equal(
     noticeDetail(notice).text,
     `${message}\n只有 4 列与最接近的“人事信息”相符，请核对列名`,
   )
+  assert.equal(noticeText(notice), '只有 4 列与最接近的“人事信息”相符，请核对列名')
 })
 
 const named: ImportNotice = { ...imported, warnings: ['请核对是否重复：张三', '没有改动：李四'] }

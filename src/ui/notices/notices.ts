@@ -5,7 +5,7 @@ import type {
 } from '../../shared/import-folder/import-watcher.ts'
 import type { WorkflowRunResult } from '../../shared/worksheets/workflows.ts'
 import type { MessageKind } from '../kit/index.ts'
-import { explainUnplacedFile } from './unplaced-files.ts'
+import { explainUnplacedFile, summarizeUnplacedFile } from './unplaced-files.ts'
 
 /** An import of the watched folder, or a workflow that needs attention, told in the same members. */
 export type ImportNotice = ImportWatcherLogEntry
@@ -53,7 +53,8 @@ export function noticeTitle(notice: ImportNotice): string {
 }
 
 export function noticeText({ importedRows, message, ok, warnings }: ImportNotice): string {
-  return warnings?.join('；') || message || (ok ? `导入 ${importedRows} 行` : '导入失败')
+  const reason = summarizeUnplacedFile(message)
+  return warnings?.join('；') || reason || (ok ? `导入 ${importedRows} 行` : '导入失败')
 }
 
 /** For the button, which has little room. */

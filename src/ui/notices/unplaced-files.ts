@@ -11,6 +11,16 @@ const REASONS: [reason: RegExp, explanation: string][] = [
 
 /** The core says in English why a file belongs to no worksheet: a line in Chinese follows. */
 export function explainUnplacedFile(message: string): string {
+  const explanation = explanationOf(message)
+  return explanation ? `${message}\n${explanation}` : message
+}
+
+/** For a list, where only the Chinese has room. */
+export function summarizeUnplacedFile(message: string): string {
+  return explanationOf(message) ?? message
+}
+
+function explanationOf(message: string): string | undefined {
   const known = REASONS.find(([reason]) => reason.test(message))
-  return known ? message.replace(known[0], `$&\n${known[1]}`) : message
+  return known && message.replace(...known)
 }
