@@ -54,15 +54,15 @@ test('whoever left the tables, and changes without a file, are named with their 
   const april: Tables = {
     在职工资: [rowOf('乙', '001', { 岗位工资: 2100 })],
     退休工资: [rowOf('丙', '001', { 住房补贴: 300, 其他一: 600 })],
-    其他工资: [other('甲', 900), other('乙', 900)],
+    其他工资: [other('甲', 900), other('乙', 1060, 160)],
   }
   assert.deepEqual(listUnsentChanges(cacheOf(april), sealed, []), [
     `${LEFT}\n· 甲 在职工资每月 2,700.00\n· 乙 在职工资 002 批次每月 300.00`,
-    '以下变动没有导入文件可以带去一体化，请到一体化核对更正：\n· 丁 实发合计 800.00→0.00\n· 甲、乙 实发合计 0.00→900.00\n· 丙 其他一 20.00→600.00',
+    '以下变动没有导入文件可以带去一体化，请到一体化核对更正：\n· 丁 实发合计 800.00→0.00\n· 甲、乙 实发合计 0.00→900.00\n· 乙 补发工资 160.00（只发本月一次）\n· 丙 其他一 20.00→600.00',
   ])
 })
 
-test('without a seal only who was uploaded and then removed is missed', () => {
+test('without a seal only who was uploaded and then removed is missed, and back pay named', () => {
   const upload = {
     kind: 'salary' as const,
     idCard: ID_CARDS.丁,
@@ -75,5 +75,6 @@ test('without a seal only who was uploaded and then removed is missed', () => {
   const allowance = { ...upload, batchCode: '002', amounts: { 交通费: 300 } }
   assert.deepEqual(listUnsentChanges(cacheOf(february), null, [upload, allowance]), [
     `${LEFT}\n· 丁 在职工资每月 1,300.00`,
+    '以下变动没有导入文件可以带去一体化，请到一体化核对更正：\n· 丁 补发工资 50.00（只发本月一次）',
   ])
 })

@@ -13,6 +13,7 @@ import {
   idCardBatchKey,
   type PersonRows,
   type SalaryTableRowsCache,
+  sumOfRows,
 } from '../tables/salary-people.ts'
 
 type TableName = '在职工资' | '退休工资' | '其他工资'
@@ -50,12 +51,12 @@ export function listUnsentChanges(
       ...portalOf(table, uploads),
     ]),
   )
-  const changed = sealed
-    ? [
-        ...listChangedAmounts('实发合计', peopleOf('其他工资'), portalOf('其他工资')),
-        ...listRetiredChanges(peopleOf('退休工资'), portalOf('退休工资')),
-      ]
-    : []
+  const survivors = peopleOf('其他工资')
+  const changed = [
+    ...(sealed ? listSurvivorChanges(survivors, portalOf('其他工资')) : []),
+    ...survivors.flatMap(listBackpay),
+    ...(sealed ? listRetiredChanges(peopleOf('退休工资'), portalOf('退休工资')) : []),
+  ]
   return [
     ...warningOf('以下工资已从工资表中删去，没有导入文件能让一体化停发，请到一体化处理：', removed),
     ...warningOf('以下变动没有导入文件可以带去一体化，请到一体化核对更正：', changed),
@@ -71,8 +72,7 @@ function portalRowsOf(
   const rows = new Map<string, PortalRow>()
   for (const row of historyRowsOfTable(table, sealed)) {
     const { 证件号码: idCard, 姓名: name, 工资批次编码: batchCode } = row
-    const 实发合计 = roundMoney(parseNumberLoose(row.实发合计) - parseNumberLoose(row.补发工资))
-    const fields = { ...row, 实发合计, 补发工资: 0, 补扣工资: 0 }
+    const fields = withoutBackpay(row)
     rows.set(idCardBatchKey(idCard, batchCode), { idCard, name, batchCode, fields })
   }
   for (const { kind, idCard, name, batchCode, amounts } of uploads) {
@@ -82,6 +82,11 @@ function portalRowsOf(
     rows.set(key, { idCard, name, batchCode, fields })
   }
   return [...rows.values()]
+}
+
+function withoutBackpay<Row extends Fields>(row: Row): Row {
+  const 实发合计 = roundMoney(parseNumberLoose(row.实发合计) - parseNumberLoose(row.补发工资))
+  return { ...row, 实发合计, 补发工资: 0, 补扣工资: 0 }
 }
 
 function listRemovedRows(
@@ -109,6 +114,19 @@ function listRemovedRows(
     const pay = formatMoneyZh(sumMoney(rows.map((row) => row.pay)))
     return { name: name || idCard, finding: `${place}每月 ${pay}` }
   })
+}
+
+function listSurvivorChanges(people: readonly PersonRows[], portal: readonly PortalRow[]) {
+  const lasting = people.map((person) => ({ ...person, rows: person.rows.map(withoutBackpay) }))
+  return listChangedAmounts('实发合计', lasting, portal)
+}
+
+/** Only that of active staff and the retired has a file. */
+function listBackpay({ name, idCard, rows }: PersonRows): Finding[] {
+  const amount = sumOfRows(rows, '补发工资')
+  return amount
+    ? [{ name: name || idCard, finding: `补发工资 ${formatMoneyZh(amount)}（只发本月一次）` }]
+    : []
 }
 
 /** The housing subsidy has a file of its own. */
