@@ -14,8 +14,8 @@ import {
   SAMPLE_DAY,
 } from '../../../../tests/support/month.ts'
 import { inventIdCard, inventSchool } from '../../../../tests/support/school.ts'
-import { taxRows } from '../../../../tests/support/source-files.ts'
-import { workbookBytes } from '../../../../tests/support/workbooks.ts'
+import { salarySheets, taxRows } from '../../../../tests/support/source-files.ts'
+import { type Cell, workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { sumMoney } from '../../../shared/money.ts'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
 import {
@@ -36,6 +36,8 @@ beforeEach(async () => {
 const outputFolder = path.join(core.instance.tempRoot, '工资报账')
 const rowsOf = (report: PayrollReportSnapshot, name: string) =>
   findReportSheet(report, name)?.rows ?? []
+const amountOf = (cell: Cell) =>
+  Number(typeof cell === 'object' && cell && 'v' in cell ? cell.v : cell)
 const checksOf = ({ reconciliation }: PayrollReportSnapshot) =>
   reconciliation?.checks.map(({ status }) => status).join(' ')
 
@@ -166,7 +168,7 @@ const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [
   [
     'an expense',
     () => core.sql('UPDATE 在职工资 SET 支出一 = 30'),
-    /「支出一\/二\/三」合计 30.00 元/,
+    /「支出一\/二\/三」合计 30.00 元，其中 王文华 30.00 元/,
   ],
   [
     'pay without an identity number',
@@ -176,7 +178,16 @@ const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [
   [
     'earnings without a voucher line',
     () => core.sql('UPDATE 在职工资 SET 绩效工资 = 100'),
-    /自动复核未通过[\s\S]*用途明细合计 金额不一致：源表 6,710.00，报表 6,810.00，差额 -100.00/,
+    /自动复核未通过[\s\S]*王文华 的应发工资是 5,810.00，[^。]+合计 5,710.00。[^。]+用途明细合计 金额不一致：源表 6,710.00，报表 6,810.00，差额 -100.00/,
+  ],
+  [
+    'a typed deduction of somebody whom the tax list lacks',
+    async (input) => {
+      const rows = taxRows(inventSchool()).toSpliced(1, 1)
+      writeFileSync(input.taxWorkbookPath ?? '', workbookBytes({ 税款计算: rows }))
+      await core.sql('UPDATE 在职工资 SET 补扣工资 = 15')
+    },
+    /王文华 的补扣工资是 15.00 元，个税文件中此人的税额是 0.00 元。.*改为 0，.*差额 -15.00/,
   ],
   [
     'negative back pay',
@@ -245,10 +256,11 @@ test('after a restore in the month, all salaries are to be compared in the porta
   assert.deepEqual(remarks, [0, 1])
 })
 
-test('a retiree with an old number of 15 digits is paid and on the list', async () => {
+test('a retiree with an old number of 15 digits is paid, less a deduction, and on the list', async () => {
   const input = await prepareMonth(core, { mode: 'salary-workbook' })
-  await core.sql("UPDATE 退休工资 SET 证件号码 = '110101500101001'")
-  const { report } = await generateMonth(core, input)
+  await core.sql("UPDATE 退休工资 SET 证件号码 = '110101500101001', 代扣工资 = 50")
+  const { run, report } = await generateMonth(core, input)
+  assert.deepEqual([run.retiredHousing, run.actualPay], [200, 5320])
   assert.equal(report.reconciliation?.issues.length, 1)
   assert.ok(rowsOf(report, '退休房补').flat().includes('110101500101001'))
 })
@@ -265,6 +277,35 @@ for (const mode of ['integrated', 'salary-workbook'] as const)
     assert.deepEqual([ok, await listRuns(core)], [false, []])
   })
 
+test('a total row that misses the last teacher is named where the month stops for it', async () => {
+  const school = inventSchool(5)
+  const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
+  const { 公办在职, 遗补 } = salarySheets(school)
+  const [second, third] = [4, 5].map((row) => 公办在职[row])
+  const total = 公办在职[6].map((cell, column) =>
+    typeof cell === 'object' && cell && 'v' in cell
+      ? { t: 'n' as const, v: Number(cell.v) - amountOf(third[column]) }
+      : cell,
+  )
+  const note = [null, null, null, null, '以上合计人民币壹万元整']
+  const refusalOf = async (rows: Cell[][]) => {
+    writeFileSync(input.salaryWorkbookPath ?? '', workbookBytes({ 公办在职: rows, 遗补 }))
+    return (await runPreprocess(core, input)).warnings.join('\n')
+  }
+  assert.match(
+    await refusalOf(公办在职.with(6, total).concat([note])),
+    /失败：工资表“公办在职”第 7 行的合计是应发 .*读到的 3 人加起来是应发 .*合计行的公式.*\n本期申报无法可靠分离/,
+  )
+  assert.match(
+    await refusalOf(公办在职.with(5, third.with(2, '1234'))),
+    /第 6 行（.+）有工资，但没有有效的身份证号.*\n本期申报无法可靠分离/,
+  )
+  assert.match(
+    await refusalOf(公办在职.with(5, third.with(2, second[2]))),
+    /失败：工资表中第 5 行（.+）、第 6 行（.+）的证件号码重复/,
+  )
+})
+
 test('an expense that workbook and table both withhold gives no unbalanced voucher', async () => {
   const school = inventSchool()
   school.people[0].pay.扣款补发 = 30
@@ -272,7 +313,10 @@ test('an expense that workbook and table both withhold gives no unbalanced vouch
   const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
   await preprocessMonth(core, input)
   const { ok, warnings } = await runGenerate(core, input)
-  assert.match(warnings.join('\n'), /第 1 号记账凭证借贷不平：.*差额 30.00/)
+  assert.match(
+    warnings.join('\n'),
+    /王文华 从应发到实发共扣 1,370.00，.*合计 1,340.00。第 1 号记账凭证借贷不平：.*差额 30.00/,
+  )
   assert.deepEqual([ok, await listRuns(core)], [false, []])
 })
 

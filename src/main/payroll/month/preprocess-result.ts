@@ -7,6 +7,10 @@ import {
   type MonthSources,
   PREPROCESS_WORKFLOW_NAME,
 } from '../../../shared/payroll/month/month.ts'
+import {
+  listWorkbookFaults,
+  whyActualPayDiffers,
+} from '../../../shared/payroll/month/pay-causes.ts'
 import { declaredTotal } from '../../../shared/payroll/outputs/month-figures.ts'
 import type {
   ParsedSalaryWorkbook,
@@ -34,7 +38,11 @@ import {
 import { workflowSuccessResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
-import { sumActiveInsurance } from '../tables/index.ts'
+import {
+  buildActiveIdCardResolver,
+  loadSalaryTablePeople,
+  sumActiveInsurance,
+} from '../tables/index.ts'
 import {
   type ActualPayTotal,
   compareSalaryRowsWithTable,
@@ -131,7 +139,7 @@ function describeWorkbookMonth(month: Preprocessed, workbook: ParsedSalaryWorkbo
       changed > 0 &&
       '自动回写后工资表与在职工资仍有差异，请人工介入；本次不会自动生成报表',
     difference !== 0 &&
-      `工资表实发合计 ${money(theirs)} 与在职工资实发合计 ${money(ours)} 不一致（差 ${money(difference)}），请先排查后再生成报表`,
+      `${whyPayDiffers(workbook)}工资表实发合计 ${money(theirs)} 与在职工资实发合计 ${money(ours)} 不一致（差 ${money(difference)}），请先排查后再生成报表`,
     ...insurance.warnings,
   ]
   return {
@@ -139,6 +147,17 @@ function describeWorkbookMonth(month: Preprocessed, workbook: ParsedSalaryWorkbo
     monthlyPayrollWriteBack: summary,
     messageTooltips: comparisonWarningGroups(comparisons),
   }
+}
+
+function whyPayDiffers(workbook: ParsedSalaryWorkbook) {
+  const [
+    fault = whyActualPayDiffers(
+      workbook,
+      loadSalaryTablePeople('在职工资'),
+      buildActiveIdCardResolver(),
+    ),
+  ] = listWorkbookFaults(workbook)
+  return fault ? `${fault}。` : ''
 }
 
 function compareAfterWriteBack({ input, plan }: Preprocessed, workbook: ParsedSalaryWorkbook) {

@@ -9,6 +9,7 @@ import type {
   MonthlyPayrollWorkflowResult,
   MonthSources,
 } from '../../../shared/payroll/month/month.ts'
+import { listWorkbookFaults } from '../../../shared/payroll/month/pay-causes.ts'
 import { applyTaxToParsedSalary } from '../../../shared/payroll/month/salary-summary.ts'
 import { validateMonthlyPayrollSourcePeriods } from '../../../shared/payroll/sources/source-periods.ts'
 import { taxAmountsByIdCard } from '../../../shared/payroll/sources/sources.ts'
@@ -16,6 +17,7 @@ import { assertPaidPeopleHaveNumbers } from '../../../shared/payroll/tables/pay-
 import type { SalaryWriteBackPlan } from '../../../shared/payroll/write-back/write-back.ts'
 import { workbookDeductionTotalsByIdCard } from '../../../shared/payroll/write-back/write-back-plan.ts'
 import { type Period, payrollPeriodKey, previousPayrollPeriod } from '../../../shared/periods.ts'
+import { messageOf } from '../../../shared/text.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import { workflowFailureResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
@@ -63,7 +65,12 @@ export async function readMonthSources(
     for (const file of furtherTaxPaths) tax.furtherLists.push(...(await readFurtherTaxLists(file)))
   validateMonthlyPayrollSourcePeriods(period, socialSecurity, tax)
   const basis = isWorkbookMode ? receivedSalary : undefined
-  await splitSocialAndTaxForPeriod(periodKey, socialPath, tax, basis, socialSecurity)
+  await splitSocialAndTaxForPeriod(periodKey, socialPath, tax, basis, socialSecurity).catch(
+    (cause) => {
+      const faults = basis ? listWorkbookFaults(basis) : []
+      throw faults.length ? new Error([...faults, messageOf(cause)].join('\n'), { cause }) : cause
+    },
+  )
 
   const taxes = taxAmountsByIdCard(tax)
   const salary =

@@ -24,6 +24,10 @@ import {
   describePaidAsActiveAndRetired,
   describeSubsidyPaidTwice,
 } from '../../../shared/payroll/tables/pay-faults.ts'
+import {
+  type SalaryTablePerson,
+  sumOfPeople,
+} from '../../../shared/payroll/tables/salary-people.ts'
 import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
 import { mergeSalaryImportScopes } from '../../../shared/payroll/write-back/write-back-summary.ts'
 import {
@@ -33,6 +37,7 @@ import {
   previousPayrollPeriod,
   samePeriod,
 } from '../../../shared/periods.ts'
+import { ACTIVE_SALARY_EXPENSE_COLUMNS } from '../../../shared/worksheets/salary.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
@@ -150,10 +155,13 @@ function sheetsOfWorkbook(
 }
 
 function sheetsOfTables(figures: MonthFigures, period: Period, stored: StoredMonth) {
-  const { cache, unit, tables, retiredRows } = stored
-  if (tables.active.支出合计)
+  const { cache, unit, tables, activePeople, retiredRows } = stored
+  const expenseOf = (person: SalaryTablePerson) =>
+    sumOfPeople([person], ...ACTIVE_SALARY_EXPENSE_COLUMNS)
+  const payer = activePeople.find(expenseOf)
+  if (payer && tables.active.支出合计)
     throw new Error(
-      `在职工资「支出一/二/三」合计 ${formatMoneyZh(tables.active.支出合计)} 元。这部分已从实发中扣除，但工资凭证还没有对应的代扣科目，生成的凭证会借贷不平。请先把这几列清零后生成，或联系维护人员配置该款项的入账科目。`,
+      `在职工资「支出一/二/三」合计 ${formatMoneyZh(tables.active.支出合计)} 元，其中 ${payer.name} ${formatMoneyZh(expenseOf(payer))} 元。这部分已从实发中扣除，但工资凭证还没有对应的代扣科目，生成的凭证会借贷不平。请先把这几列清零后生成，或联系维护人员配置该款项的入账科目。`,
     )
   const backpayRows = buildActiveBackpayRows(period, cache)
   const sheets = buildMonthlyPayrollSheets(figures, backpayRows, retiredRows)

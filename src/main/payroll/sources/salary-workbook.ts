@@ -1,14 +1,22 @@
 import { columnIndex } from '../../../shared/columns.ts'
 import { isIdCard18, normalizeIdCardKey } from '../../../shared/identity.ts'
-import { parseNumberLoose, roundMoney } from '../../../shared/money.ts'
+import { formatMoneyZh, parseNumberLoose, roundMoney } from '../../../shared/money.ts'
 import {
   ACTIVE_SHEET_NAME,
   type ParsedSalaryWorkbook,
   type SalaryWorkbookPerson,
 } from '../../../shared/payroll/sources/sources.ts'
+import { sumOfPeople } from '../../../shared/payroll/tables/salary-people.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
-import { amountCell, readAmount, readWorkbookForParsing, sheetToRowArrays } from './grid.ts'
+import {
+  amountCell,
+  findFailedCell,
+  type GridRow,
+  readAmount,
+  readWorkbookForParsing,
+  sheetToRowArrays,
+} from './grid.ts'
 
 /** The layout is fixed: no header is looked up. */
 type Columns = Record<string, string>
@@ -79,12 +87,19 @@ export async function parseSalaryWorkbook(filePath: string): Promise<ParsedSalar
   if (!active) throw new Error('工资表缺少“公办在职”工作表')
   const survivors = findSheet(workbook, '遗补') ?? findSheet(workbook, '遗属补助')
   const hasSurvivors = survivors?.rows.some((row) => row.some(Boolean))
-  return {
+  const activePeople = readActiveWorkbookPeople(active)
+  const survivorPeople = survivors ? readSurvivorWorkbookPeople(survivors) : []
+  const parsed = {
     active: readAmounts(active, findActiveTotalRow(active), ACTIVE_TOTAL_COLUMNS),
     survivor: survivors && hasSurvivors ? summarizeSurvivorWorkbookTotals(survivors) : {},
-    activePeople: readActiveWorkbookPeople(active),
-    survivorPeople: survivors ? readSurvivorWorkbookPeople(survivors) : [],
+    activePeople,
+    survivorPeople,
   }
+  const wrongTotals = [
+    ...describeWrongTotal(active, activePeople, { 应发: 'S', 实发: 'AC' }),
+    ...(survivors ? describeWrongTotal(survivors, survivorPeople, { 合计: 'AC' }) : []),
+  ]
+  return { ...parsed, ...(wrongTotals.length && { wrongTotals }) }
 }
 
 export function findActiveTotalRow(sheet: WorkbookSheet): number {
@@ -104,9 +119,60 @@ export function readActiveWorkbookPeople(sheet: WorkbookSheet): SalaryWorkbookPe
   })
 }
 
-/** The lowest one, for subtotals stand above it; -1 without any. */
+/**
+ * The lowest one, for subtotals stand above it; -1 without any. A line below it such as
+ * 以上合计人民币… has no amounts.
+ */
 function findLastTotalRow(sheet: WorkbookSheet) {
-  return sheetToRowArrays(sheet).findLastIndex((row) => withoutBlanks(row[NAME]).includes('合计'))
+  const grid = sheetToRowArrays(sheet)
+  const isTotal = (cells: GridRow) => withoutBlanks(cells[NAME]).includes('合计')
+  const row = grid.findLastIndex((cells, row) => isTotal(cells) && hasAmounts(sheet, row, cells))
+  return row < 0 ? grid.findLastIndex(isTotal) : row
+}
+
+function hasAmounts(sheet: WorkbookSheet, row: number, cells: GridRow) {
+  return cells.some(
+    (_, column) =>
+      column > NAME &&
+      (typeof amountCell(sheet, row, column) === 'number' || findFailedCell(sheet, row, column)),
+  )
+}
+
+/** A formula misses rows that were added below its last one, and a row without a number is not read. */
+function describeWrongTotal(
+  sheet: WorkbookSheet,
+  people: readonly SalaryWorkbookPerson[],
+  columns: Columns,
+): string[] {
+  const totalRow = findLastTotalRow(sheet)
+  if (totalRow < 0) return []
+  const stated = readAmounts(sheet, totalRow, columns)
+  const rows = people.map(({ rowNumber }) => ({
+    values: readAmounts(sheet, rowNumber - 1, columns),
+  }))
+  const items = Object.keys(columns)
+  const isFarOff = (item: string) =>
+    Math.abs(stated[item] - sumOfPeople(rows, item)) > people.length / 2
+  if (!items.some(isFarOff)) return []
+
+  const list = (amountOf: (item: string) => number) =>
+    items.map((item) => `${item} ${formatMoneyZh(amountOf(item))}`).join('、')
+  const unread = sheetToRowArrays(sheet)
+    .slice(0, totalRow)
+    .flatMap((cells, row) => {
+      const name = toTrimmedText(cells[NAME])
+      const isPaid = Object.values(columns).some(
+        (letters) => parseNumberLoose(amountCell(sheet, row, columnIndex(letters))) !== 0,
+      )
+      const isLine = name && !/[合小总共]计|^\d+$/.test(withoutBlanks(name))
+      return isLine && isPaid && !isIdCard18(cells[ID_CARD]) ? `第 ${row + 1} 行（${name}）` : []
+    })
+  const remark = unread.length
+    ? `${unread.join('、')}有工资，但没有有效的身份证号，没有读入；请补上后重试`
+    : '请检查合计行的公式是否包括了每一个人'
+  return [
+    `工资表“${sheet.name}”第 ${totalRow + 1} 行的合计是${list((item) => stated[item])}，而读到的 ${people.length} 人加起来是${list((item) => sumOfPeople(rows, item))}。${remark}`,
+  ]
 }
 
 function summarizeSurvivorWorkbookTotals(sheet: WorkbookSheet) {

@@ -109,7 +109,7 @@ function payOfWorkbook(
   regularTax: number,
 ) {
   const survivorTotal = roundMoney(parseNumberLoose(survivor.合计))
-  const retiredHousing = retired.payable || retired.housing
+  const retiredHousing = retired.actualPay
   const lines = sumOfPeople([{ values: active }], ...GROSS_PARTS)
   return {
     activeCount: activePeople.length,
@@ -119,7 +119,7 @@ function payOfWorkbook(
     monthPayable: sumMoney([lines, survivorTotal, retiredHousing]),
     salaryVoucherInsurance: withheld,
     activeTax: regularTax,
-    actualPay: sumMoney([active.实发工资合计, survivorTotal, retired.actualPay || retiredHousing]),
+    actualPay: sumMoney([active.实发工资合计, survivorTotal, retiredHousing]),
   }
 }
 

@@ -12,6 +12,7 @@ import { findReportSheet, type ReportRow } from './report.ts'
 import {
   amountMismatch,
   type CheckOutcome,
+  causedBy,
   type Finding,
   type ReviewInput,
   skipped,
@@ -37,10 +38,11 @@ export function checkBackpayTaxTotal(input: ReviewInput): CheckOutcome {
   )
   const offPayroll = tax.rows.filter((row) => roundMoney(row.taxAmount) && !onPayroll.has(row))
   const offPayrollTax = sumMoney(offPayroll.map(({ taxAmount }) => taxAmount))
-  const findings = amountMismatch('补发工资明细个税扣款', {
+  const mismatch = amountMismatch('补发工资明细个税扣款', {
     sourceValue: sumMoney([tax.totalTax, -offPayrollTax]),
     reportValue: sumMoney(backpayRowsOf(input).map((row) => deducted(row, 'taxDeduction'))),
   })
+  const findings = causedBy(whoseTaxDiffers(input, [...onPayroll]), mismatch)
   const unmatched = tax.personnelScope?.unmatched ?? offPayroll
   if (unmatched.length)
     findings.push(unmatchedTaxWarning(unmatched, offPayrollTax, Boolean(tax.personnelScope)))
@@ -169,6 +171,23 @@ function missingPersonError(who: { name: string; idCard: string }): Finding {
     ...who,
     suggestion: '请先导入或修正本地在职工资数据。',
   }
+}
+
+/** An amount that somebody typed, or that an earlier list left behind, looks like tax. */
+function whoseTaxDiffers(input: ReviewInput, declared: readonly TaxFileRow[]): string | undefined {
+  const taxes = new Map(
+    declared.map(({ idCard, taxAmount }) => [input.resolveIdCard(idCard), taxAmount]),
+  )
+  const { arrears, people } = readBackpay(input)
+  for (const row of backpayRowsOf(input)) {
+    const idCard = idCardOf(row)
+    const [tax, late] = [taxes.get(idCard) ?? 0, arrears.get(idCard) ?? 0]
+    if (tax < 0 || deducted(row, 'taxDeduction') === roundMoney(tax)) continue
+    const held = parseNumberLoose(people.byIdCard.get(idCard)?.values.补扣工资)
+    const due = sumMoney([tax, late])
+    return `${nameOf(row)} 的补扣工资是 ${formatMoneyZh(held)} 元，个税文件中此人的税额是 ${formatMoneyZh(tax)} 元。如果没有别的款项要扣，请在「在职工资」中把此人的补扣工资改为 ${due ? formatMoneyZh(due) : 0}，再重新生成`
+  }
+  return undefined
 }
 
 function unmatchedTaxWarning(

@@ -60,6 +60,17 @@ export function amountMismatch(fieldName: string, comparison: Comparison): Findi
   ]
 }
 
+/** Puts in front whose row a total differs by, or what else is behind it. */
+export function causedBy<Told extends { message: string }>(
+  cause: string | undefined,
+  findings: Told[],
+): Told[] {
+  const [first, ...others] = findings
+  return first && cause
+    ? [{ ...first, message: `${cause}。${first.message}` }, ...others]
+    : findings
+}
+
 export function skipped(summary: string): CheckOutcome {
   return { checkedCount: 0, summary, findings: [] }
 }

@@ -2,6 +2,11 @@
 
 import { formatMoneyZh, parseNumberLoose, sumMoney } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
+import {
+  listWorkbookFaults,
+  whoseRowDoesNotAddUp,
+  whyActualPayDiffers,
+} from '../month/pay-causes.ts'
 import { declaredTotal } from './month-figures.ts'
 import {
   findReportSheet,
@@ -15,6 +20,7 @@ import { checkBackpayTaxTotal, checkPersonBackpay } from './review-backpay.ts'
 import {
   amountMismatch,
   type CheckOutcome,
+  causedBy,
   type Finding,
   type ReviewInput,
   skipped,
@@ -50,10 +56,17 @@ export function runPayrollAutoReview(input: ReviewInput, time: Date): PayrollRec
       issues.push({ checkKey: key, checkName: name, category, ...finding })
   }
   const status = statusOf(issues)
+  const faults = status === 'failed' && input.salary ? listWorkbookFaults(input.salary) : []
   const errors = issues.filter(({ severity }) => severity === 'error').length
   const passed = checks.filter((check) => check.status === 'passed').length
   const summary = formatReviewSummary(status, passed, errors, issues.length - errors)
-  return { status, generatedAt: time.toISOString(), summary, checks, issues }
+  return {
+    status,
+    generatedAt: time.toISOString(),
+    summary,
+    checks,
+    issues: causedBy(faults.join('。'), issues),
+  }
 }
 
 function formatReviewSummary(
@@ -74,13 +87,22 @@ function statusOf(issues: readonly Pick<ReviewIssue, 'severity'>[]): ReviewStatu
   return issues.length ? 'warning' : 'passed'
 }
 
-function checkActiveActualPay({ salary, tables }: ReviewInput): CheckOutcome {
+function checkActiveActualPay(input: ReviewInput): CheckOutcome {
+  const { salary, tables } = input
   if (!salary) return skipped('一体化模式无工资表源，跳过工资表在职实发总额核对')
   const findings = amountMismatch('在职实发合计', {
     sourceValue: salary.active.实发工资合计,
     databaseValue: tables.active.实发合计,
   })
-  return { checkedCount: 1, summary: '已核对工资表在职实发合计与本地在职工资表实发合计', findings }
+  return {
+    checkedCount: 1,
+    summary: '已核对工资表在职实发合计与本地在职工资表实发合计',
+    findings: causedBy(whyPayDiffers(input), findings),
+  }
+}
+
+function whyPayDiffers({ salary, activePeople, resolveIdCard }: ReviewInput) {
+  return salary && whyActualPayDiffers(salary, activePeople, resolveIdCard)
 }
 
 function checkSalaryVoucher(input: ReviewInput): CheckOutcome {
@@ -100,7 +122,11 @@ function checkSalaryVoucher(input: ReviewInput): CheckOutcome {
       reportValue: voucher.paid,
     }),
   ]
-  return { checkedCount: 1, summary: '已核对报销凭证 C1 实际付款金额与工资数据汇总', findings }
+  return {
+    checkedCount: 1,
+    summary: '已核对报销凭证 C1 实际付款金额与工资数据汇总',
+    findings: causedBy(whyPayDiffers(input), findings),
+  }
 }
 
 function checkInsuranceVoucher(input: ReviewInput): CheckOutcome {
@@ -141,8 +167,12 @@ function checkVouchersAddUp(input: ReviewInput): CheckOutcome {
   return {
     checkedCount: vouchers.length,
     summary,
-    findings: [...findings, ...findUnbalancedEntries(input)],
+    findings: causedBy(whoseItemIsUnbooked(input), [...findings, ...findUnbalancedEntries(input)]),
   }
+}
+
+function whoseItemIsUnbooked({ salary, activePeople }: ReviewInput) {
+  return whoseRowDoesNotAddUp(salary?.activePeople ?? activePeople)
 }
 
 /** An amount that is withheld but has no account to go to passes every other check. */
@@ -182,8 +212,11 @@ function checkSummaryFooter(input: ReviewInput): CheckOutcome {
   return {
     checkedCount: compared.length,
     summary: '已核对工资汇总页脚与工资报销凭证 C1 的应发、代扣、实发',
-    findings: compared.flatMap(({ label, ...amounts }) =>
-      amountMismatch(`${label}（页脚与报销凭证C1）`, amounts),
+    findings: causedBy(
+      whoseItemIsUnbooked(input),
+      compared.flatMap(({ label, ...amounts }) =>
+        amountMismatch(`${label}（页脚与报销凭证C1）`, amounts),
+      ),
     ),
   }
 }

@@ -18,6 +18,8 @@ export interface ParsedSalaryWorkbook {
   survivor: Record<string, number>
   activePeople: SalaryWorkbookPerson[]
   survivorPeople: SalaryWorkbookPerson[]
+  /** Only where a total row is far from what the people read come to. */
+  wrongTotals?: string[]
 }
 
 export interface SalaryWorkbookPerson {

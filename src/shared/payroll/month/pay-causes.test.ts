@@ -1,0 +1,28 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { ID_CARDS, type Someone, workbookPerson } from '../../../../tests/support/salary-tables.ts'
+import type { ParsedSalaryWorkbook } from '../sources/sources.ts'
+import { whyActualPayDiffers } from './pay-causes.ts'
+
+test('net pay differs by a person, or only by what formulas leave unrounded', () => {
+  const inTable = (['甲', '乙'] as const).map((name: Someone) => ({
+    name,
+    idCard: ID_CARDS[name],
+    values: { 实发合计: 4385 },
+  }))
+  const reasonOf = (total: number, ofSecond: number) =>
+    whyActualPayDiffers(
+      {
+        active: { 实发工资合计: total },
+        activePeople: [
+          workbookPerson('甲', { 实发合计: 4385 }),
+          workbookPerson('乙', { 实发合计: ofSecond }),
+        ],
+      } as unknown as ParsedSalaryWorkbook,
+      inTable,
+      String,
+    )
+  assert.match(reasonOf(8770.12, 4385.01) ?? '', /ROUND\(…, 2\)/)
+  assert.match(reasonOf(8760, 4375) ?? '', /^乙 .*4,375.00.*4,385.00$/)
+  assert.equal(reasonOf(8770, 4385), undefined)
+})
