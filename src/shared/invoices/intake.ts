@@ -30,12 +30,20 @@ export type InvoiceFileResult = { filePath: string; reason: string } & (
   | { status: 'error' }
 )
 
+export interface RegisterLineIssue {
+  /** As Excel counts. */
+  rowNumber: number
+  message: string
+}
+
 export interface RegisterImportCounts {
   importedCount: number
   skippedCount: number
+  /** The first ten that have an amount and yet lack something. An earlier version kept none. */
+  incompleteLines?: RegisterLineIssue[]
   /** Of the skipped lines, those whose date was refused; `dateIssues` names the first ten. */
   missingDateCount: number
-  dateIssues: { rowNumber: number; message: string }[]
+  dateIssues: RegisterLineIssue[]
   sheetName?: string
   /** Why nothing was imported. */
   reason?: string

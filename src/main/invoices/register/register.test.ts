@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
+import { utils, write } from '@e965/xlsx'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { REGISTER_HEADER, registerBytes } from '../../../../tests/support/invoice-files.ts'
 import { askReimbursement, dropInvoiceFile, nextEvent } from '../../../../tests/support/invoices.ts'
@@ -103,6 +104,42 @@ test('of several columns for payee and amount, those count that say what is paid
     ['陶二', 350, '城东支行', null],
     ['澄饭店', 90, '城西支行', '880002'],
     ['澄茶社', 20, '城西支行', '880003'],
+  ])
+})
+
+test('merged cells hold for each line, an amount once; of the others those with an amount are named', async () => {
+  const sheet = utils.aoa_to_sheet([
+    ['记账科目', '收款人姓名', '开票日期', '支付金额', '摘要'],
+    ['差旅费', '澄山宾馆', 20250305, 100, '住宿'],
+    ['', '', '', 20, '早餐'],
+    ['', '', '', 50, '会议室'],
+    ['', '', '', '', '投影'],
+    ['', '本页小计', '', 170],
+    ['办公费', '', 20250305, 7],
+    ['', '澄山书店', 'x', '8元'],
+    ['合 计', '', '', 185],
+  ])
+  sheet['!merges'] = ['A2:A6', 'B2:B5', 'C2:C6', 'D4:D5'].map(utils.decode_range)
+  const book = { SheetNames: ['发票登记'], Sheets: { 发票登记: sheet } }
+  const result = await scan('合并.xlsx', write(book, { type: 'buffer' }))
+  assert.deepEqual(
+    (await invoicesOf('澄山宾馆')).map((it) => [
+      it.pay_amount,
+      it.summary,
+      it.reimbursement_subject,
+      it.invoice_date,
+    ]),
+    [
+      [100, '住宿', '差旅费', '2025-03-05'],
+      [20, '早餐', '差旅费', '2025-03-05'],
+      [50, '会议室', '差旅费', '2025-03-05'],
+    ],
+  )
+  assert.equal(result.skippedCount, 3)
+  assert.deepEqual(result.incompleteLines, [
+    { rowNumber: 6, message: '缺少记账科目、有效的开票日期' },
+    { rowNumber: 7, message: '缺少收款人' },
+    { rowNumber: 8, message: '缺少记账科目、有效的开票日期、大于零的金额（现为“8元”）' },
   ])
 })
 

@@ -101,7 +101,7 @@ export function placeInLine(
   return (cells.find(isFilled) ?? cells.at(0))?.index ?? -1
 }
 
-function hasFailed({ failedCells }: WorkbookSheet, row: number, column: number): boolean {
+export function hasFailed({ failedCells }: WorkbookSheet, row: number, column: number): boolean {
   return failedCells.some((cell) => cell.row === row && cell.column === column)
 }
 

@@ -6,6 +6,7 @@ import type {
   InvoiceFileResult,
   InvoiceQueueItemResult,
   InvoiceQueueProgress,
+  RegisterLineIssue,
   RegisterWorkbookResult,
 } from '../../../shared/invoices/intake.ts'
 import { textOf } from '../../../shared/reimbursement/tables.ts'
@@ -19,7 +20,6 @@ import type { PendingFileEntry, PendingInvoiceFiles } from './files.ts'
 const RETRIED_STATUSES = ['AUTO_LOCAL_VERIFIED', 'PENDING_PAYEE']
 const SUMMARY_DELAY_MS = 1500
 const SKIPPED_LINES_SHOWN_MS = 10_000
-const NAMED_DATE_ISSUES = 5
 
 /** Listens for as long as the calling component lives. */
 export function useRecognitionQueue(register: InvoiceRegister, pending: PendingInvoiceFiles) {
@@ -130,25 +130,29 @@ function createSummaryNotice() {
 function tellOfWorkbook(result: RegisterWorkbookResult) {
   if (result.status === 'excel-error')
     return showToast('error', result.reason || '发票登记表格导入失败')
+  const { sheetName, importedCount, skippedCount, missingDateCount } = result
+  const { incompleteLines = [], dateIssues } = result
   if (result.status === 'excel-skipped')
-    return showToast('warning', result.reason || '表格未导入：未找到可导入的发票登记数据')
+    return warnOfLines(result.reason || '表格未导入：未找到可导入的发票登记数据', [
+      ...incompleteLines,
+      ...dateIssues,
+    ])
 
-  const { sheetName, importedCount, skippedCount, missingDateCount, dateIssues } = result
   showToast(
     'success',
     `已从${sheetName ? `“${sheetName}”` : '表格'}导入 ${importedCount} 条发票登记`,
   )
   const incompleteCount = skippedCount - missingDateCount
   if (incompleteCount)
-    showToast(
-      'warning',
+    warnOfLines(
       `另有 ${incompleteCount} 行因缺少收款人、记账科目或大于零的金额未导入。`,
-      SKIPPED_LINES_SHOWN_MS,
+      incompleteLines,
     )
-  if (!missingDateCount) return
-  const lines = dateIssues
-    .slice(0, NAMED_DATE_ISSUES)
-    .map(({ rowNumber, message }) => `第 ${rowNumber} 行：${message}`)
-  const heading = `其中 ${missingDateCount} 行因开票日期为空或写错未导入。`
+  if (missingDateCount)
+    warnOfLines(`其中 ${missingDateCount} 行因开票日期为空或写错未导入。`, dateIssues)
+}
+
+function warnOfLines(heading: string, issues: RegisterLineIssue[]) {
+  const lines = issues.map(({ rowNumber, message }) => `第 ${rowNumber} 行：${message}`)
   showToast('warning', [heading, ...lines].join('\n'), SKIPPED_LINES_SHOWN_MS)
 }

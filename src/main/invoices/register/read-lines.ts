@@ -1,0 +1,115 @@
+import { isRowOfColumnNumbers } from '../../../shared/columns.ts'
+import {
+  type InvoiceDateCheck,
+  validateInvoiceDate,
+} from '../../../shared/invoices/invoice-date.ts'
+import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
+import { roundMoney } from '../../../shared/money.ts'
+import { readNumber } from '../../../shared/numbers.ts'
+import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
+import { now } from '../../app/clock.ts'
+import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
+import { hasFailed, placeInLine, type RegisterColumn, type RegisterSheet } from './sheet.ts'
+
+export interface RegisterLine {
+  /** As Excel counts. */
+  rowNumber: number
+  /** Of the filled columns that hold texts. */
+  texts: Record<string, string>
+  amount?: number
+  /** What stands in its cell, also where that is no amount. */
+  shownAmount: string
+  priceWithoutTax?: number
+  date: InvoiceDateCheck
+  isAccountLost: boolean
+}
+
+const NO_TEXTS: RegisterColumn[] = ['pay_amount', 'amount', 'invoice_date']
+const TOTAL = /^(合计|总计|小计|共计)/
+/** Also 本页小计, which may lie within the merged cells of the lines that it sums up. */
+const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
+
+/** Without blank rows, totals and rows that belong to the bill above. */
+export function readRegisterLines(register: RegisterSheet): RegisterLine[] {
+  const spread = withMergedCellsSpread(register)
+  return register.sheet.rows.flatMap((cells, row) => {
+    if (row <= register.headerRow || isRowOfColumnNumbers(cells)) return []
+    const ownTexts = textsOfLine(register, row)
+    const firstText = withoutBlanks(cells.find((cell) => /\p{L}/u.test(cell ?? '')))
+    const subject = withoutBlanks(ownTexts.reimbursement_subject)
+    if (TOTAL.test(firstText) && (!subject || subject === firstText)) return []
+
+    const line = readLine(ANY_TOTAL.test(firstText) ? register : spread, row)
+    return line && (line.amount || Object.keys(ownTexts).length) ? line : []
+  })
+}
+
+function readLine(register: RegisterSheet, row: number): RegisterLine | undefined {
+  // An amount stands once. What lies beside the rest of its cell belongs to the first line's bill.
+  if (isMergedFromAbove(register, row, 'pay_amount')) return undefined
+  const { sheet } = register
+  const place = placeInLine(register, row, 'pay_amount')
+  return {
+    rowNumber: sheet.firstRow + row + 1,
+    texts: textsOfLine(register, row),
+    amount: readAmount(valueAt(register, row, 'pay_amount')),
+    shownAmount:
+      toTrimmedText(sheet.rows[row][place]) ||
+      (hasFailed(sheet, row, place) ? '公式没有计算结果' : ''),
+    priceWithoutTax: isMergedFromAbove(register, row, 'amount')
+      ? undefined
+      : readAmount(valueAt(register, row, 'amount')),
+    date: validateInvoiceDate(valueAt(register, row, 'invoice_date'), now()),
+    isAccountLost: hasLostDigits(valueAt(register, row, 'payee_account'), null),
+  }
+}
+
+/** What is merged over several lines holds for each of them. */
+function withMergedCellsSpread(register: RegisterSheet): RegisterSheet {
+  const { sheet, headerRow } = register
+  const rows = sheet.rows.map((cells) => [...cells])
+  const values = sheet.values.map((cells) => [...cells])
+  for (const { firstRow, lastRow, firstColumn } of sheet.merges) {
+    if (firstRow <= headerRow) continue
+    for (let row = firstRow + 1; row <= lastRow && row < rows.length; row++) {
+      rows[row][firstColumn] = rows[firstRow][firstColumn]
+      values[row][firstColumn] = values[firstRow][firstColumn]
+    }
+  }
+  return { ...register, sheet: { ...sheet, rows, values } }
+}
+
+function isMergedFromAbove(register: RegisterSheet, row: number, column: RegisterColumn): boolean {
+  const place = placeInLine(register, row, column)
+  return register.sheet.merges.some(
+    ({ firstRow, lastRow, firstColumn }) =>
+      firstColumn === place && firstRow < row && row <= lastRow,
+  )
+}
+
+function textsOfLine(register: RegisterSheet, row: number): Record<string, string> {
+  const { rows, values } = register.sheet
+  const columns = [...register.headerMap.keys()].filter((column) => !NO_TEXTS.includes(column))
+  const texts = columns.map((column) => {
+    const index = placeInLine(register, row, column)
+    const text = String(rows[row]?.[index] ?? values[row]?.[index] ?? '')
+    return [column, text.replaceAll('\u00a0', ' ').trim()]
+  })
+  return withoutEmptyMembers(Object.fromEntries(texts))
+}
+
+/**
+ * What the cell holds, whatever it shows: a format may hide the cents or add 元. The reader gives a
+ * date cell's day in UTC, so that goes on as text and no time zone can shift it.
+ */
+function valueAt(register: RegisterSheet, row: number, column: RegisterColumn) {
+  return excelCellToValue(cellValue(register.sheet, row, placeInLine(register, row, column)))
+}
+
+/** Accountants write a negative amount in brackets, with the ¥ inside or before them. */
+function readAmount(value: unknown): number | undefined {
+  const text = toTrimmedText(value)
+  const number = readNumber(text.replace(/[￥¥,，\s（()）]/g, ''))
+  if (number === undefined) return undefined
+  return /^[￥¥\s]*[（(].*[)）]$/s.test(text) ? -roundMoney(number) : roundMoney(number)
+}
