@@ -53,7 +53,7 @@ export async function readDeclarationDetails(filePath: string): Promise<DetailRe
 export async function readTaxDetails(filePath: string): Promise<DetailRecord[]> {
   const records = readRecords(await readFirstSheet(filePath, '个税文件'), TAX_FILE)
   if (!records) throw new Error('个税文件缺少"姓名"或"证件号码"表头')
-  return records.filter(({ 证件号码 }) => 证件号码)
+  return records.filter(({ 证件号码 }) => /\d/.test(`${证件号码}`))
 }
 
 /** Nothing without a header row. */

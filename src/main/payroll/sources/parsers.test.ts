@@ -89,10 +89,11 @@ test('rows keep their sheet numbers and merged periods where the data begins at 
       ['乙', null, null, 0.2],
       ['丙', '1', '202502', null],
       ['丁', '2', null, shown(-5, '0;(0)')],
+      ['合 计：', null, null, -4.7],
     ],
     { origin: 'C4' },
   )
-  Object.assign(sheet, { '!ref': 'C4:F8', '!merges': [utils.decode_range('E5:E6')] })
+  Object.assign(sheet, { '!ref': 'C4:F9', '!merges': [utils.decode_range('E5:E6')] })
   const file = fileOf(write(utils.book_new(sheet), { type: 'buffer' }))
   const rows = [
     { idCard: '99999919900101001X', name: '甲', taxAmount: 0.1, rowNumber: 5 },

@@ -16,7 +16,7 @@ import {
   rowOfLine,
   type TaxLine,
 } from '../../../shared/payroll/sources/tax-lines.ts'
-import { toTrimmedText } from '../../../shared/text.ts'
+import { isTotalLabel, toTrimmedText } from '../../../shared/text.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'
 import {
   amountCell,
@@ -24,6 +24,7 @@ import {
   findHeaderColumn,
   findHeaderRowContainingAll,
   type Grid,
+  type GridRow,
   mergedCellValue,
   readWorkbookForParsing,
   sheetToRowArrays,
@@ -94,12 +95,17 @@ const NO_TAX = /^([-—–―/]+|无|零)$/
 function assertAmounts({ sheet, grid, headerRow, amountColumn }: TaxSheet) {
   const idCardColumn = findHeaderColumn(grid[headerRow], ['证件号码'])
   for (let row = headerRow + 1; row < grid.length; row++) {
+    if (isTotalRow(grid[row], idCardColumn)) continue
     assertCellHasResult(sheet, row, amountColumn)
     const amount = amountCell(sheet, row, amountColumn)
     if (typeof amount === 'number' || !amount || NO_TAX.test(amount.normalize('NFKC'))) continue
     if (normalizeIdCardKey(grid[row][idCardColumn]))
       throw new Error(`个税文件第${row + 1}行税额“${amount}”不是有效金额，请改为数字后重试`)
   }
+}
+
+function isTotalRow(cells: GridRow, idCardColumn: number) {
+  return !/\d/.test(cells[idCardColumn] ?? '') && cells.some(isTotalLabel)
 }
 
 function readTaxLines({ sheet, grid, headerRow, amountColumn }: TaxSheet): DatedTaxLine[] {
@@ -110,7 +116,7 @@ function readTaxLines({ sheet, grid, headerRow, amountColumn }: TaxSheet): Dated
   const lines: DatedTaxLine[] = []
   for (let row = headerRow + 1; row < grid.length; row++) {
     const amount = amountCell(sheet, row, amountColumn)
-    if (amount === '') continue
+    if (amount === '' || isTotalRow(grid[row], idCardColumn)) continue
     const period = periodOf(row)
     lines.push({
       idCard: normalizeIdCardKey(grid[row][idCardColumn]),
