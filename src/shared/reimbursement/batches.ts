@@ -123,6 +123,8 @@ export interface BatchSummary extends Partial<BatchPushState> {
   cnt: number
   total_amount: number
   date: string
+  /** Only journeys were reimbursed in it. */
+  isTravelOnly?: true
   /** Unless it was never pushed, or the portal clearly refused it. */
   mayHaveArrived?: true
   /** A backup was restored in or after its month: it may have been pushed, whatever its state says. */

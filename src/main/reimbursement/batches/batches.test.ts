@@ -5,7 +5,11 @@ import { after, beforeEach, test } from 'node:test'
 import excel from 'exceljs'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { askReimbursement, sampleInvoice } from '../../../../tests/support/invoices.ts'
-import type { BatchOverrides, PreparedBatch } from '../../../shared/reimbursement/batches.ts'
+import type {
+  BatchOverrides,
+  BatchSummary,
+  PreparedBatch,
+} from '../../../shared/reimbursement/batches.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 
 const DAY = '2025-03-14'
@@ -197,6 +201,12 @@ test('lists and reports follow the ledgers, travel lines included', async () => 
   )
   assert.equal((await ask('revertBatch', batchNo, 'ok')).affected, 2)
   assert.equal((await ask('listBatches')).length, 1)
+  await storeTravelLine('20250314009')
+  const batches: BatchSummary[] = await ask('listBatches')
+  assert.deepEqual(
+    batches.map(({ isTravelOnly }) => isTravelOnly),
+    [true, undefined],
+  )
 
   for (const [ledger, error] of [
     ['{}', /明细损坏/],

@@ -24,6 +24,7 @@ export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] 
       cnt: own.length,
       total_amount: sumMoney(own.map(({ amount }) => amount)),
       date: own[0].date,
+      ...(own.every(({ sourceType }) => sourceType !== 'invoice') && { isTravelOnly: true }),
       ...(isPushUntraced(own[0].date) && { isPushUntraced: true }),
     }))
 }
