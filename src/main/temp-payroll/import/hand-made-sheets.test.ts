@@ -230,12 +230,25 @@ test('of a sheet for each month that of the target month is read', async () => {
 
 test('the day of making is no month, and a refused month is said with its place', async () => {
   const title = '2月份校聘人员工资表'
-  const saidOf = async (...above: string[]) =>
-    (await preview({ 表: [...above.map((text) => [text]), HEADER, HAN] }, [], '2025-02')).said
-  for (const day of ['制表日期：2025年3月3日', '2025年3月3日'])
-    assert.equal(await saidOf(title, day), '', day)
-  const refusal = /标题是“2月份校聘人员工资表”，3 月读自第 2 行的“发放月份：2025年3月”$/
-  assert.match(await saidOf(title, '发放月份：2025年3月'), refusal)
+  const previewBelow = (above: string[], period?: string) =>
+    preview({ 表: [...above.map((text) => [text]), HEADER, HAN] }, [], period)
+  for (const above of [
+    [title, '制表日期：2025年3月3日'],
+    [title, '2025年3月3日'],
+    ['打 印 时 间：3月3日', title],
+    ['校聘人员工资表', '2025年3月3日制表'],
+  ])
+    assert.equal((await previewBelow(above, '2025-02')).said, '', above.join())
+  // Whatever month the ledger stands at, the day tells the year.
+  for (const day of ['制表日期：2025年3月3日', '制表日期：2025年2月28日']) {
+    const { period, said } = await previewBelow([title, day])
+    assert.deepEqual([period, said], ['2025-02', ''], day)
+  }
+
+  const refusal = /标题是“2月份校聘人员工资表”，3 月读自第 2 行的“发放月份：2025年3月1日”$/
+  assert.match((await previewBelow([title, '发放月份：2025年3月1日'], '2025-02')).said, refusal)
+  const { said } = await previewBelow(['2025年1-2月校聘人员工资表'])
+  assert.match(said, /^标题写的是 2 月，当前处理的是 1 月/)
   const months = preview({ 表: [['2025年3月'], [...HEADER, '月份'], [...HAN, 202502]] })
   await assert.rejects(months, /第 1 行的“2025年3月”是 2025-03，第 3 行的“月份”是 2025-02/)
 })
