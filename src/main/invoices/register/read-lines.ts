@@ -1,4 +1,4 @@
-import { isRowOfColumnNumbers } from '../../../shared/columns.ts'
+import { isWithoutData } from '../../../shared/columns.ts'
 import {
   type InvoiceDateCheck,
   validateInvoiceDate,
@@ -29,11 +29,12 @@ const TOTAL = /^(合计|总计|小计|共计)/
 /** Also 本页小计, which may lie within the merged cells of the lines that it sums up. */
 const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
 
-/** Without blank rows, totals and rows that belong to the bill above. */
+/** Without header and blank rows, totals and rows that belong to the bill above. */
 export function readRegisterLines(register: RegisterSheet): RegisterLine[] {
   const spread = withMergedCellsSpread(register)
+  const head = register.sheet.rows.slice(0, register.headerRow + 1)
   return register.sheet.rows.flatMap((cells, row) => {
-    if (row <= register.headerRow || isRowOfColumnNumbers(cells)) return []
+    if (row < head.length || isWithoutData(cells, head)) return []
     const ownTexts = textsOfLine(register, row)
     const firstText = withoutBlanks(cells.find((cell) => /\p{L}/u.test(cell ?? '')))
     const subject = withoutBlanks(ownTexts.reimbursement_subject)

@@ -33,6 +33,7 @@ test('good lines become invoices, filled from the dictionaries; the others are c
     ['云帆文具(长沙)', '办公费', 5],
   ]
   const header = ['收款人姓名（必填）', '记账科目*', '支付金额：', '开票日期']
+  lines.push(header, [1, 2, 3, 4])
   const result = await scan('登记.xlsx', registerBytes(lines, header))
   assert.deepEqual(
     [result.status, result.importedCount, result.skippedCount, result.dateIssues],

@@ -1,4 +1,4 @@
-import { isRowOfColumnNumbers } from '../../../shared/columns.ts'
+import { isWithoutData } from '../../../shared/columns.ts'
 import type { WorksheetDefinition } from '../../../shared/worksheets/worksheets.ts'
 import { readExternalWorkbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import { CellReader, isAmountOfPay } from './cell-reader.ts'
@@ -18,8 +18,6 @@ import {
   sheetHasLayoutTitle,
 } from './layouts.ts'
 import { type FileCell, type FileRow, sameImportValue } from './values.ts'
-
-type SheetRow = WorkbookSheet['rows'][number]
 
 export async function readWorksheetRowsFromWorkbookFile(
   filePath: string,
@@ -76,15 +74,9 @@ function readGenericSheetRows(
   reader.checkMergedRows(headerRow + 1)
   const rows: FileRow[] = []
   for (let row = headerRow + 1; row < sheet.rows.length; row++)
-    if (!isWithoutData(sheet.rows[row], headers)) rows.push(reader.readRow(row))
+    if (!isWithoutData(sheet.rows[row], [headers])) rows.push(reader.readRow(row))
   reader.assertAllUsable()
   return rows
-}
-
-/** Empty, or part of the header: the columns' numbers, or all of it once more for the next page. */
-function isWithoutData(cells: SheetRow, headers: SheetRow): boolean {
-  const isRepeated = cells.every((cell, column) => cell === null || cell === headers[column])
-  return isRepeated || isRowOfColumnNumbers(cells)
 }
 
 /** Of two differing columns for the same amount one would be left out of everybody's pay. */

@@ -1,0 +1,18 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { isRowOfColumnNumbers } from './columns.ts'
+
+const cases: [cells: (string | number | null)[], isNumbering: boolean][] = [
+  [[1, 2, 3], true],
+  [['栏 次', null, '1', '2=1'], true],
+  [['甲', '乙', '①', '（2）', '¥3.00', '4', '3-4'], true],
+  [[1, 2, 4, 5, 7], true],
+  [[1, 170, 180, 190], false],
+  [[1, '韩一', 3, 4], false],
+  [[null, null, 3000, 240, 2760], false],
+  [[1, 2], false],
+]
+test('a row that numbers the columns is told from one of amounts', () => {
+  for (const [cells, isNumbering] of cases)
+    assert.equal(isRowOfColumnNumbers(cells), isNumbering, cells.join())
+})
