@@ -25,6 +25,12 @@ const PREFERRED = ['实际收款人', '支付金额', '报销金额', '付款金
 const WITH_TAX = /价税合计|(?<!不)含税/
 /** The lowest counts most. */
 const RANK = { preferred: 0, preferredWithoutTax: 1, withTax: 2, other: 3, withoutTax: 4 }
+const NAMES_UNDER_AMOUNT: Record<string, string> = {
+  含税: '含税金额',
+  不含税: '不含税金额',
+  合计: '价税合计',
+  小写: '金额',
+}
 /** Before another column's name it says whose account that is; alone it means whoever is paid. */
 const PAYEE_PREFIX = /^(实际收款人|收款单位|收款人)(?=.)/
 const ANY_PAYEE = '收款人'
@@ -73,9 +79,30 @@ export function shouldRouteToInvoiceWorkbook(workbook: Workbook): boolean {
 
 export function detectInvoiceWorkbookSheet(workbook: Workbook): RegisterSheet | undefined {
   const named = sheetsNamedAsRegister(workbook)
-  return (named.length ? named : workbook.sheets)
+  const register = (named.length ? named : workbook.sheets)
     .flatMap(possibleHeaders)
-    .find(({ headerMap }) => RECOGNISED_BY.every((column) => headerMap.has(column)))
+    .find(isRecognised)
+  return register && (withNamesBelow(register) ?? register)
+}
+
+function isRecognised({ headerMap }: RegisterSheet): boolean {
+  return RECOGNISED_BY.every((column) => headerMap.has(column))
+}
+
+/** The register when its 金额 stands above several columns, whose names lie one row lower. */
+function withNamesBelow({ sheet, headerRow, headerMap }: RegisterSheet): RegisterSheet | undefined {
+  const below = (sheet.rows[headerRow + 1] ?? []).map(withoutBlanks)
+  const names = below.map((text) => NAMES_UNDER_AMOUNT[text] ?? text)
+  const isNamed = names.some((name, index) => readHeader(name, index)?.column === 'pay_amount')
+  if (!isNamed || below.some((text) => /\d/.test(text))) return undefined
+
+  const header = sheet.rows[headerRow].slice()
+  for (const { index } of headerMap.get('pay_amount') ?? []) if (below[index]) header[index] = null
+  names.forEach((name, index) => {
+    if (readHeader(name, index)) header[index] = name
+  })
+  const register = readHeaderRow(sheet, headerRow + 1, header)
+  return isRecognised(register) ? register : undefined
 }
 
 export function sheetsNamedAsRegister({ sheets }: Workbook): WorkbookSheet[] {
@@ -121,11 +148,17 @@ function possibleHeaders(sheet: WorkbookSheet): RegisterSheet[] {
   return [...sheet.rows.entries()]
     .filter(([, cells]) => cells.some((cell) => withoutBlanks(cell) !== ''))
     .slice(0, SEARCHED_ROWS)
-    .map(([headerRow, cells]) => {
-      const headers = cells.flatMap((cell, index) => readHeader(withoutBlanks(cell), index) ?? [])
-      const inOrder = [...headers, ...pricesWithoutTax(headers)].toSorted((a, b) => a.rank - b.rank)
-      return { sheet, headerRow, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
-    })
+    .map(([headerRow, cells]) => readHeaderRow(sheet, headerRow, cells))
+}
+
+function readHeaderRow(
+  sheet: WorkbookSheet,
+  headerRow: number,
+  cells: readonly (string | null)[],
+): RegisterSheet {
+  const headers = cells.flatMap((cell, index) => readHeader(withoutBlanks(cell), index) ?? [])
+  const inOrder = [...headers, ...pricesWithoutTax(headers)].toSorted((a, b) => a.rank - b.rank)
+  return { sheet, headerRow, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
 }
 
 function readHeader(text: string, index: number): HeaderCell | undefined {
