@@ -10,7 +10,10 @@ import {
   sampleSnapshot,
 } from '../../../../tests/support/payroll-runs.ts'
 import { storeSchool } from '../../../../tests/support/school.ts'
-import { buildRetiredBackpaySheet } from '../../../shared/payroll/outputs/backpay.ts'
+import {
+  buildBackpayRowKey,
+  buildRetiredBackpaySheet,
+} from '../../../shared/payroll/outputs/backpay.ts'
 import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 import { insertRow, type Row, updateRow } from '../../app/database/index.ts'
 import { tempPeriodPath } from '../../app/instance/index.ts'
@@ -88,6 +91,12 @@ test('a run without a snapshot has nothing to make files from', async () => {
 test('a newly scheduled deduction reaches the back-pay file of an open run only', async () => {
   const ofWorkbook = { ...sampleSnapshot(), insuranceOutputAmounts: undefined }
   const [open, closed] = [storeRun({}, ofWorkbook), storeRun({ archived_at: '2025-03-31' })]
+  const upload = {
+    kind: 'backpay',
+    outcome: 'success',
+    rowKeys: [buildBackpayRowKey(sampleBackpayRow(0))],
+  }
+  const uploaded = storeRun({ push_file_results: JSON.stringify([upload]) })
   const hasNewDeductions = async () =>
     (await ensureMonthlyPayrollImportFiles(open)).hasNewDeductions
   assert.equal(await hasNewDeductions(), false)
@@ -100,7 +109,10 @@ test('a newly scheduled deduction reaches the back-pay file of an open run only'
     const { payrollBackpayPath } = await ensureMonthlyPayrollImportFiles(id)
     return (await sheetsOf(readFileSync(String(payrollBackpayPath)))).补发工资[1][23]
   }
-  assert.deepEqual([await deductionOf(open), await deductionOf(closed)], [-30.25, ''])
+  assert.deepEqual(
+    [await deductionOf(open), await deductionOf(closed), await deductionOf(uploaded)],
+    [-30.25, '', ''],
+  )
 })
 
 test('back pay goes by category, and never twice, not even from a run made anew', async () => {

@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { ID_CARDS, type Someone } from '../../../../tests/support/salary-tables.ts'
+import { ID_CARDS, type Someone, workbookPerson } from '../../../../tests/support/salary-tables.ts'
 import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
 import { parseYearMonth } from '../../temp-payroll/year-month.ts'
+import { buildWorkbookBackpayRows } from '../outputs/month-sheets.ts'
 import { type ParsedSalaryWorkbook, taxAmountsByIdCard } from '../sources/sources.ts'
 import { classifySocialRow, type SocialDeclarationRow } from './declaration.ts'
 import { buildSocialDeclarationSplit } from './declaration-split.ts'
@@ -218,6 +219,12 @@ test('whoever has joined the regular staff is refused with what works, unless th
   assert.deepEqual(personnelScope.school, rows)
   // Clears the tax that the unit's own workbook or an earlier preprocess has for them.
   assert.deepEqual(taxAmountsByIdCard({ rows, personnelScope }), { [ID_CARDS.甲]: 0 })
+  const workbook = { activePeople: [workbookPerson('甲', {})] }
+  const [tax, period] = [
+    { rows, personnelScope },
+    { year: 2025, month: 3 },
+  ]
+  assert.deepEqual(buildWorkbookBackpayRows(workbook, tax, period, String, []), [])
 })
 
 const taxRefusals: [[Someone, number][], withheld: number | null, RegExp][] = [
