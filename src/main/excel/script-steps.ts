@@ -4,8 +4,8 @@ import { quotePowerShellString as quote } from './powershell.ts'
 
 /** Excel refuses calls while it is still starting, or asks for them again later. */
 const BUSY = ['0x80010001', '0x8001010A']
-/** Any text will do: Excel looks at it only where a workbook has such a password. */
-const NO_PASSWORD = "'-'"
+/** Excel looks at it only where a workbook has a password for changes. */
+const WRONG_PASSWORD = "'-'"
 
 /** However the steps end, what they have not saved is dropped and no hidden Excel stays behind. */
 export function inExcel(steps: string) {
@@ -46,7 +46,7 @@ try {${steps}
 
 /**
  * With its links updated and its macros off: started by a program, Excel runs those of whatever it
- * opens. WPS may answer in its name, but can't be told to. A file that is open elsewhere comes
+ * opens. WPS may answer in its name, but knows no such setting. A file that is open elsewhere comes
  * read-only, without a word.
  */
 export function openWorkbook(workbookPath: string, withoutExcel: string) {
@@ -70,7 +70,7 @@ export function openWorkbook(workbookPath: string, withoutExcel: string) {
       if ($null -eq $workbooks) { throw [Runtime.InteropServices.Marshal]::GetExceptionForHR(${BUSY[0]}) }
       $default = [Type]::Missing
       # Without a password, Excel would ask for it in its hidden window.
-      $workbooks.Open(${quote(workbookPath)}, 3, $false, $default, $default, ${NO_PASSWORD}, $true)
+      $workbooks.Open(${quote(workbookPath)}, 3, $false, $default, $default, ${WRONG_PASSWORD}, $true)
     }
   } catch {
     if ($_.Exception.Message -notmatch '密码不正确|CAPS LOCK') { throw }
