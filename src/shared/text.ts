@@ -6,12 +6,12 @@ export function withoutBlanks(value: unknown): string {
   return String(value ?? '').replace(/\s+/g, '')
 }
 
-/** Brings headers that differ only in blanks, brackets or letter case to one form. */
 /** Whether the text labels a row that adds up the others. */
 export function isTotalLabel(text: unknown): boolean {
   return /^[合总小共]计/.test(withoutBlanks(text))
 }
 
+/** Brings headers that differ only in blanks, brackets or letter case to one form. */
 export function normalizeHeaderText(text: string): string {
   return withoutBlanks(text).replaceAll('(', '（').replaceAll(')', '）').toLowerCase()
 }

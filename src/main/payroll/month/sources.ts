@@ -25,6 +25,7 @@ import { assertInsideBusinessRoots } from '../../app/instance/index.ts'
 import {
   assertIntegratedTablesMatchPeriod,
   parseSalaryWorkbook,
+  parseSalaryWorkbookToPay,
   parseSocialSecurityWorkbook,
   parseTaxWorkbook,
   readFurtherTaxLists,
@@ -55,9 +56,10 @@ export async function readMonthSources(
   assertSourceFiles({ 工资表: salaryWorkbookPath, 社保: socialPath, 个税: taxWorkbookPath })
   const furtherTaxPaths = listFurtherTaxFiles(input, period)
   const sourceHash = sourceFilesFingerprint(input)
+  const parseSalary = isWorkbookMode ? parseSalaryWorkbookToPay : parseSalaryWorkbook
   const periodKey = payrollPeriodKey(period)
   const [receivedSalary, socialSecurity, tax] = await Promise.all([
-    salaryWorkbookPath ? parseSalaryWorkbook(salaryWorkbookPath) : undefined,
+    salaryWorkbookPath ? parseSalary(salaryWorkbookPath) : undefined,
     socialPath ? parseSocialSecurityWorkbook(socialPath, periodKey) : undefined,
     taxWorkbookPath ? parseTaxWorkbook(taxWorkbookPath) : undefined,
   ])

@@ -15,7 +15,7 @@ export {
 } from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
 export { assertIntegratedTablesMatchPeriod, assertProcessablePeriod } from './periods.ts'
-export { parseSalaryWorkbook } from './salary-workbook.ts'
+export { parseSalaryWorkbook, parseSalaryWorkbookToPay } from './salary-workbook.ts'
 export { isFileOfVersion } from './same-source.ts'
 export { type ImportFile, monthsWithoutSourceFile } from './set-aside.ts'
 export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'

@@ -12,7 +12,7 @@ import { setNow } from '../../app/clock.ts'
 import { parseSocialSecurityWorkbook } from './declaration.ts'
 import { assertIntegratedTablesMatchPeriod, inspectMonthlyPayrollSourcePeriods } from './periods.ts'
 import { parseYearMonthCell } from './row-periods.ts'
-import { parseSalaryWorkbook } from './salary-workbook.ts'
+import { parseSalaryWorkbook, parseSalaryWorkbookToPay } from './salary-workbook.ts'
 import { parseTaxWorkbook } from './tax-file.ts'
 
 const business = await openBusiness()
@@ -78,6 +78,33 @@ test('a salary workbook that gives no sure amounts is refused', async () => {
     [fileOf(workbookBytes({ 公办在职 }).subarray(0, 2000)), /损坏/],
   ]
   for (const [file, message] of cases) await assert.rejects(parseSalaryWorkbook(file), message)
+})
+
+test('a salary workbook with a column out of place, or a survivor without a total, is not paid', async () => {
+  const { 公办在职, 遗补 } = salarySheets(inventSchool())
+  const groups = [...Array<null>(19).fill(null), '五险一金', null, null, null, null]
+  const inserted = (rows: Cell[][], column: number) =>
+    rows.map((row) => row.toSpliced(column, 0, null))
+  const [title, unit, ...table] = 公办在职
+  const exchanged = [title, unit, ...table.map((row) => row.with(5, row[6]).with(6, row[5]))]
+  const refused: [Record<string, Cell[][]>, RegExp][] = [
+    [
+      { 公办在职: exchanged },
+      /“公办在职”.*“薪级工资”在 F 列，应在 G 列；“岗位工资”在 G 列，应在 F 列/,
+    ],
+    [{ 公办在职: inserted(公办在职, 1) }, /“岗位工资”在 G 列，应在 F 列；.*等 24 列/],
+    [{ 公办在职, 遗补: inserted(遗补, 10) }, /“遗补”.*“遗属补助”在 S 列，应在 R 列/],
+    [
+      { 公办在职, 遗补: inserted(遗补, 20) },
+      /张.+（第 4 行，800.00 元）.*AC 列的“合计”.*请补上合计；.*请清空/,
+    ],
+  ]
+  for (const [sheets, reason] of refused)
+    await assert.rejects(parseSalaryWorkbookToPay(workbook(sheets)), reason)
+  // Printing reads it as it stands, and one header alone may have another sense.
+  await parseSalaryWorkbook(workbook({ 公办在职: exchanged }))
+  const renamed = 公办在职.with(2, 公办在职[2].with(12, '补扣工资').with(26, '其他扣款'))
+  await parseSalaryWorkbookToPay(workbook({ 公办在职: renamed.toSpliced(2, 0, groups), 遗补 }))
 })
 
 test('rows keep their sheet numbers and merged periods where the data begins at C4', async () => {

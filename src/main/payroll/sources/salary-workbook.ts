@@ -4,11 +4,12 @@ import { formatMoneyZh, parseNumberLoose, roundMoney } from '../../../shared/mon
 import {
   ACTIVE_SHEET_NAME,
   type ParsedSalaryWorkbook,
+  SALARY_WORKBOOK_FORM,
   type SalaryWorkbookPerson,
 } from '../../../shared/payroll/sources/sources.ts'
 import { sumOfPeople } from '../../../shared/payroll/tables/salary-people.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
-import { findSheet, type WorkbookSheet } from '../../workbooks/index.ts'
+import { findSheet, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import {
   amountCell,
   findFailedCell,
@@ -17,75 +18,43 @@ import {
   readWorkbookForParsing,
   sheetToRowArrays,
 } from './grid.ts'
-
-/** The layout is fixed: no header is looked up. */
-type Columns = Record<string, string>
-
-const [NUMBER, ID_CARD, ACCOUNT, NAME] = ['A', 'C', 'D', 'E'].map(columnIndex)
-
-const ACTIVE_PERSON_COLUMNS: Columns = {
-  岗位工资: 'F',
-  薪级工资: 'G',
-  基本补发: 'H',
-  '教（工）龄补贴': 'J',
-  岗位津贴: 'K',
-  生活补贴: 'L',
-  绩效补发: 'M',
-  基础性绩效工资: 'N',
-  乡镇补贴: 'O',
-  农村教师补贴: 'O',
-  边远补贴: 'P',
-  边远乡镇补贴: 'P',
-  住房补贴: 'Q',
-  交通费: 'R',
-  应发工资: 'S',
-  养老保险缴费: 'T',
-  职业年金缴费: 'U',
-  医疗保险: 'V',
-  失业保险: 'W',
-  公积金: 'X',
-  当月个人所得税: 'Y',
-  代扣合计: 'AB',
-  实发合计: 'AC',
-}
-
-const ACTIVE_TOTAL_COLUMNS: Columns = {
-  岗位工资: 'F',
-  薪级工资: 'G',
-  基本补发: 'H',
-  应发基础工资: 'I',
-  教龄津贴: 'J',
-  岗位津贴: 'K',
-  生活补贴: 'L',
-  绩效补发: 'M',
-  基础性绩效: 'N',
-  乡镇补贴: 'O',
-  边远乡镇补贴: 'P',
-  住房补贴: 'Q',
-  交通补贴: 'R',
-  应发工资合计: 'S',
-  养老保险: 'T',
-  职业年金: 'U',
-  医保大病统筹: 'V',
-  失业保险: 'W',
-  住房公积金: 'X',
-  个税: 'Y',
-  扣款补发: 'Z',
-  补扣工资: 'AA',
-  五险一金: 'AB',
-  实发工资合计: 'AC',
-  人数: 'A',
-}
-
-const SURVIVOR_COLUMNS: Columns = { 人数: 'Q', 遗属补助: 'R', 补发数: 'S' }
-const SURVIVOR_PERSON_COLUMNS: Columns = { ...SURVIVOR_COLUMNS, 应发工资小计: 'AC', 实发合计: 'AC' }
-const SURVIVOR_TOTAL_COLUMNS: Columns = { ...SURVIVOR_COLUMNS, 合计: 'AC' }
+import {
+  ACCOUNT,
+  ACTIVE_PERSON_COLUMNS,
+  ACTIVE_TOTAL_COLUMNS,
+  type Columns,
+  ID_CARD,
+  NAME,
+  NUMBER,
+  SURVIVOR_PERSON_COLUMNS,
+  SURVIVOR_TOTAL_COLUMNS,
+} from './salary-columns.ts'
+import {
+  assertColumnsInPlace,
+  assertSurvivorsHaveTotals,
+  type SalarySheets,
+} from './salary-layout.ts'
 
 export async function parseSalaryWorkbook(filePath: string): Promise<ParsedSalaryWorkbook> {
-  const workbook = await readWorkbookForParsing(filePath)
+  return parseSheets(findSalarySheets(await readWorkbookForParsing(filePath)))
+}
+
+/** As the month's source: refuses amounts that would be paid as others, or not at all. */
+export async function parseSalaryWorkbookToPay(filePath: string): Promise<ParsedSalaryWorkbook> {
+  const sheets = findSalarySheets(await readWorkbookForParsing(filePath))
+  assertColumnsInPlace(sheets)
+  const parsed = parseSheets(sheets)
+  assertSurvivorsHaveTotals(sheets.survivors?.name, parsed.survivorPeople)
+  return parsed
+}
+
+function findSalarySheets(workbook: Workbook): SalarySheets {
   const active = findSheet(workbook, ACTIVE_SHEET_NAME)
-  if (!active) throw new Error('工资表缺少“公办在职”工作表')
-  const survivors = findSheet(workbook, '遗补') ?? findSheet(workbook, '遗属补助')
+  if (!active) throw new Error(`工资表缺少“公办在职”工作表。${SALARY_WORKBOOK_FORM}`)
+  return { active, survivors: findSheet(workbook, '遗补') ?? findSheet(workbook, '遗属补助') }
+}
+
+function parseSheets({ active, survivors }: SalarySheets): ParsedSalaryWorkbook {
   const hasSurvivors = survivors?.rows.some((row) => row.some(Boolean))
   const activePeople = readActiveWorkbookPeople(active)
   const survivorPeople = survivors ? readSurvivorWorkbookPeople(survivors) : []
@@ -104,7 +73,7 @@ export async function parseSalaryWorkbook(filePath: string): Promise<ParsedSalar
 
 export function findActiveTotalRow(sheet: WorkbookSheet): number {
   const row = findLastTotalRow(sheet)
-  if (row < 0) throw new Error('公办在职表未找到“合计”行')
+  if (row < 0) throw new Error(`公办在职表未找到“合计”行。${SALARY_WORKBOOK_FORM}`)
   return row
 }
 
