@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import type { PreparedBatch } from '../../src/shared/reimbursement/batches.ts'
+import type { BatchOverrides, PreparedBatch } from '../../src/shared/reimbursement/batches.ts'
 import type { TableRow } from '../../src/shared/reimbursement/tables.ts'
 import type { TestCore } from './core.ts'
 import { eventually } from './waiting.ts'
@@ -44,7 +44,16 @@ export async function reimburseInvoices(
     const invoice = sampleInvoice(9000 + reimbursedCount, change)
     ids.push(await askReimbursement(core, 'crud:insert', 'invoice', invoice))
   }
-  const overrides = installment ? { [ids[0]]: { amount: installment } } : {}
+  return reimburse(core, ids, date, installment ? { [ids[0]]: { amount: installment } } : {})
+}
+
+/** Confirms these stored invoices as one batch. */
+export async function reimburse(
+  core: TestCore,
+  ids: readonly number[],
+  date: string,
+  overrides: BatchOverrides = {},
+): Promise<PreparedBatch> {
   const ask = (action: string, ...values: unknown[]) =>
     askReimbursement(core, `reimbursement:${action}`, ids, date, ...values)
   const batch = await ask('prepareBatchPackage', overrides)

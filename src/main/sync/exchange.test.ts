@@ -5,6 +5,7 @@ import { after, afterEach, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
 import {
   askReimbursement,
+  reimburse as confirmAsBatch,
   reimburseInvoices,
   sampleInvoice,
 } from '../../../tests/support/invoices.ts'
@@ -49,13 +50,8 @@ const nameOf = async (pc: TestCore, account: string) =>
     await selectColumn(pc, 'SELECT payee_name FROM bank_account WHERE payee_account = ?', account),
   )
 
-async function reimburse(pc: TestCore, ids: number | number[], date: string) {
-  const ask = (action: string, ...values: unknown[]) =>
-    askReimbursement(pc, `reimbursement:${action}`, [ids].flat(), date, ...values)
-  const batch = await ask('prepareBatchPackage', {})
-  await ask('confirmBatch', batch.batchNo, {}, batch)
-  return batch.batchNo
-}
+const reimburse = async (pc: TestCore, ids: number | number[], date: string) =>
+  (await confirmAsBatch(pc, [ids].flat(), date)).batchNo
 
 async function setFare(pc: TestCore, 交通费: number) {
   const [id] = await selectColumn(pc, 'SELECT id FROM 在职工资')

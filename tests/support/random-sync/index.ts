@@ -23,6 +23,7 @@ import {
 import { Dice } from './dice.ts'
 import { UnreliableFerry } from './ferry.ts'
 import { type Deed, deleteRow, furnishOffice, OFFICE_DEEDS } from './office.ts'
+import { CommonPortal } from './portal.ts'
 import { Witness } from './witness.ts'
 
 const CHOICES: SyncConflictChoice[] = ['keep-local', 'take-peer']
@@ -53,6 +54,7 @@ class RandomRun {
   readonly #dice: Dice
   readonly #ferry: UnreliableFerry
   readonly #witness = new Witness()
+  readonly #portal = new CommonPortal()
 
   constructor(pcs: TestCore[], dice: Dice, ferry: UnreliableFerry) {
     this.#pcs = pcs
@@ -67,6 +69,14 @@ class RandomRun {
     )
     const weighted: (readonly [number, (pc: TestCore) => unknown])[] = [
       ...deeds,
+      [
+        7,
+        (pc) => this.#attempt(pc, 'pushes a batch', (pc, dice) => this.#portal.pushBatch(pc, dice)),
+      ],
+      [
+        4,
+        (pc) => this.#attempt(pc, 'pushes the month', (pc, dice) => this.#portal.pushRun(pc, dice)),
+      ],
       [32, (pc) => this.#sync(pc)],
       [9, (pc) => this.#decide(pc, 1 + this.#dice.below(3))],
       [4, async (pc) => this.#clearCollision(pc, await this.#sync(pc))],
@@ -94,6 +104,7 @@ class RandomRun {
     for (const pc of this.#pcs) {
       assert.deepEqual((await pc.sql('PRAGMA integrity_check')).map(Object.values), [['ok']])
       assert.deepEqual(await pc.sql('PRAGMA foreign_key_check'), [])
+      await this.#portal.assertRemembered(pc)
     }
   }
 

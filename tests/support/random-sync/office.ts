@@ -2,9 +2,13 @@
 
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { formatLocalDate } from '../../../src/shared/dates.ts'
+import type { BatchSummary } from '../../../src/shared/reimbursement/batches.ts'
+import { lastInstallmentOf } from '../../../src/shared/reimbursement/ledger.ts'
+import type { TableRow } from '../../../src/shared/reimbursement/tables.ts'
 import type { TestCore } from '../core.ts'
 import { salaryExportBytes } from '../history.ts'
-import { askReimbursement, sampleInvoice } from '../invoices.ts'
+import { askReimbursement, reimburse, sampleInvoice } from '../invoices.ts'
 import { closeMonth, generateMonth, listRuns, prepareMonth } from '../month.ts'
 import { inventSchool } from '../school.ts'
 import { writeSourceFiles } from '../source-files.ts'
@@ -34,6 +38,8 @@ export const OFFICE_DEEDS: Record<string, [weight: number, deed: Deed]> = {
   'adds an invoice': [4, (pc, dice) => crud(pc, 'insert', 'invoice', sampleInvoice(dice.below(4)))],
   'edits an invoice': [6, editInvoice],
   'deletes an invoice': [2, (pc, dice) => deleteAny(pc, dice, 'invoice')],
+  'reimburses invoices': [5, reimburseAny],
+  'reverts a batch': [2, async (pc, dice) => revertBatch(pc, await anyBatch(pc, dice))],
   'imports accounts': [1, importAccounts],
   'imports salaries': [1, importSalaries],
   'generates the month': [1, generate],
@@ -41,9 +47,9 @@ export const OFFICE_DEEDS: Record<string, [weight: number, deed: Deed]> = {
   'cancels the close': [2, cancelClose],
 }
 
-/** The sample month, two accounts and two invoices. */
+/** The sample month with its run, two accounts and two invoices. */
 export async function furnishOffice(pc: TestCore) {
-  await prepareMonth(pc)
+  await generateMonth(pc, await prepareMonth(pc))
   for (const number of [0, 1]) {
     await crud(pc, 'insert', 'bankAccount', {
       payee_name: '收款人',
@@ -53,7 +59,28 @@ export async function furnishOffice(pc: TestCore) {
   }
 }
 
-export function deleteRow(pc: TestCore, table: string, id: number) {
+export async function anyBatch(pc: TestCore, dice: Dice): Promise<string> {
+  const batches: BatchSummary[] = await askReimbursement(pc, 'reimbursement:listBatches')
+  if (!batches.length) throw new Error('There is none')
+  return dice.pick(batches).batch_no
+}
+
+export async function listInvoicesOf(pc: TestCore, batchNo: string) {
+  const invoices = await pc.sql('SELECT * FROM invoice ORDER BY id')
+  return invoices.filter((it) => payingBatchOf(it) === batchNo)
+}
+
+/** No deed pays an invoice in several installments. */
+export function payingBatchOf(invoice: TableRow): string | undefined {
+  return lastInstallmentOf(invoice)?.batchNo
+}
+
+/** A paid invoice can't be deleted before its batch is reverted. */
+export async function deleteRow(pc: TestCore, table: string, id: number) {
+  const [invoice] =
+    table === 'invoice' ? await pc.sql('SELECT * FROM invoice WHERE id = ?', id) : []
+  const batchNo = invoice && payingBatchOf(invoice)
+  if (batchNo) await revertBatch(pc, batchNo)
   return table === '在职工资'
     ? pc.request('worksheet:delete-record', SALARIES, id)
     : crud(pc, 'delete', REPOSITORIES[table as keyof typeof REPOSITORIES], id)
@@ -114,6 +141,17 @@ async function editInvoice(pc: TestCore, dice: Dice, mark: number) {
   return crud(pc, 'update', 'invoice', await anyId(pc, dice, 'invoice'), {
     remark: `第 ${mark} 步`,
   })
+}
+
+/** Each step on a day of its own, so that no two batches get one number. */
+async function reimburseAny(pc: TestCore, dice: Dice, mark: number) {
+  const open = await pc.sql(`SELECT id FROM invoice WHERE status = '待报销' ORDER BY id`)
+  const ids = open.map(({ id }) => id).filter(() => dice.below(2))
+  return reimburse(pc, ids, formatLocalDate(new Date(2025, 3, mark)))
+}
+
+function revertBatch(pc: TestCore, batchNo: string) {
+  return askReimbursement(pc, 'reimbursement:revertBatch', batchNo, 'ok')
 }
 
 async function importAccounts(pc: TestCore, dice: Dice, mark: number) {
