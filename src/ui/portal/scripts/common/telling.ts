@@ -30,9 +30,13 @@ const TEXT_FIELDS = ['reason', 'message', 'msg', 'detail', 'data']
 const TAKEN = '成功|新增|导入|保存|更新|写入|入库|接收|success'
 const WRONG =
   '(?:[未没]有?能?|无法)(?:成功|导入|保存|入库|接收)|部分(?:导入|保存)?成功|失败|错误|异常|出错|有误|不足|fail(?:ed|ures?)?|errors?|exception'
-/** 失败个数：0, 异常人员 0 人, 成功数：3, 导入了 4 人; but not 导入 2025 年 …, 导入金额 500 … */
+/** Of an answer that tells of nothing that went in, whatever its code. */
+const TURNED_AWAY = /不允许|不能为空|会话已失效/
+/** Around a number: <font color='red'>0</font>, 【0】 */
+const MARKS = /<\/?[a-z][^<>]*>|[【】]/gi
+/** 失败个数：0, 异常人员 0 人, 成功数：3, 成功导入 4 人; but not 导入 2025 年 …, 导入金额 500 … */
 const COUNT_BEHIND = new RegExp(
-  `(?:(${WRONG})[^\\d,，;；。]{0,8}?|(${TAKEN}|总数|共)[数据量条笔人行个张户记录码了为共:：（(]*)(\\d+)(?![\\d年月批])`,
+  `(?:(${WRONG})[^\\d,，;；。]{0,8}?|(?:成功)?(${TAKEN}|总数|共)[数据量条笔人行个张户记录码了为共:：（(]*)(\\d+)(?![\\d年月批])`,
   'gi',
 )
 /** 3 条成功, 1 笔导入失败 */
@@ -67,8 +71,10 @@ export interface Telling {
 
 export function readTelling(answer: PortalAnswer): Telling {
   const detail = recordOf(answer.data) ?? recordOf(answer.result) ?? recordOf(answer.body) ?? answer
-  const message =
-    [answer, detail].map((row) => fieldOf(row, 'reason', 'message', 'msg')).find(Boolean) ?? ''
+  const [said = ''] = [answer, detail].flatMap(
+    (row) => fieldOf(row, 'reason', 'message', 'msg') || [],
+  )
+  const message = withoutMarks(said)
   const counts: Telling['counts'] = new Map()
   for (const [name, [fields, leads]] of Object.entries(COUNTS)) {
     const count = [
@@ -84,7 +90,7 @@ export function readTelling(answer: PortalAnswer): Telling {
   return {
     counts,
     text: [...told, message].filter(Boolean).join('，'),
-    words: distinct([...told, ...texts]).join('，'),
+    words: distinct([...told, ...texts.map(withoutMarks)]).join('，'),
   }
 }
 
@@ -107,7 +113,7 @@ export function speakAgainst(verdict: 'success' | 'refusal', words: string): boo
     counted.push({ word, number: Number(number) })
     return '，'
   }
-  const rest = withoutBlanks(words.replace(/\n|<br *\/?>/g, '，'))
+  const rest = withoutBlanks(withoutMarks(words).replaceAll('\n', '，'))
     .replace(NOTHING_FOUND, '')
     .replace(NOTHING_LISTED, '')
     .replace(COUNT_BEHIND, (_all, wrong, taken, number) => count(wrong ?? taken, number))
@@ -118,8 +124,13 @@ export function speakAgainst(verdict: 'success' | 'refusal', words: string): boo
   if (TIMED_OUT.test(verdict === 'refusal' ? rest.replace(LOGIN_ENDED, '') : rest)) return true
   const isEmpty = counted.some(({ word, number }) => /总数|共/.test(word) && !number)
   if (verdict === 'refusal') return has(TAKEN) || (!isEmpty && affirms(rest, WENT_IN))
+  if (TURNED_AWAY.test(rest) && !has(TAKEN) && !affirms(rest, WENT_IN)) return true
   const isNoneTaken = !has(TAKEN) && counted.some(({ word }) => /^(成功|导入|success)$/i.test(word))
   return isNoneTaken || has(WRONG) || new RegExp(WRONG, 'i').test(rest) || rest.search(NEGATED) >= 0
+}
+
+function withoutMarks(text: string): string {
+  return text.replace(/<br *\/?>/gi, '\n').replace(MARKS, '')
 }
 
 export function affirms(text: string, words: RegExp): boolean {
