@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { isRowOfColumnNumbers } from './columns.ts'
+import { isRowOfColumnNumbers, isWithoutData } from './columns.ts'
 
 const cases: [cells: (string | number | null)[], isNumbering: boolean][] = [
   [[1, 2, 3], true],
@@ -15,4 +15,16 @@ const cases: [cells: (string | number | null)[], isNumbering: boolean][] = [
 test('a row that numbers the columns is told from one of amounts', () => {
   for (const [cells, isNumbering] of cases)
     assert.equal(isRowOfColumnNumbers(cells), isNumbering, cells.join())
+})
+
+test('on the next page the title is no data either', () => {
+  const head = [
+    ['教职工花名册', null],
+    ['姓名', '人员状态'],
+  ]
+  const rows = [...head, [null, null], ['韩一', null], ['韩一', '人员状态']]
+  assert.deepEqual(
+    rows.map((cells) => isWithoutData(cells, head)),
+    [true, true, true, false, false],
+  )
 })

@@ -72,9 +72,10 @@ function readGenericSheetRows(
   assertAmountsAgree(headers, sheet.rows.slice(headerRow + 1), worksheet)
   const reader = new CellReader(sheet, worksheet, uniqueKeys(headers, sheet))
   reader.checkMergedRows(headerRow + 1)
+  const head = sheet.rows.slice(0, headerRow + 1)
   const rows: FileRow[] = []
   for (let row = headerRow + 1; row < sheet.rows.length; row++)
-    if (!isWithoutData(sheet.rows[row], [headers])) rows.push(reader.readRow(row))
+    if (!isWithoutData(sheet.rows[row], head)) rows.push(reader.readRow(row))
   reader.assertAllUsable()
   return rows
 }
