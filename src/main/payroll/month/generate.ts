@@ -114,7 +114,11 @@ async function generateMonthlyPayrollReports(
   }
   if (!isReviewPassing(reconciliation.status))
     return { ok: false, message: reconciliation.summary, ...reviewed }
-  const passed = { ...reviewed, insuranceOutputAmounts, ...(warnings.length && { warnings }) }
+  const passed = {
+    ...reviewed,
+    ...(insuranceOutputAmounts && { insuranceOutputAmounts }),
+    ...(warnings.length && { warnings }),
+  }
 
   const stamp = localTimestamp(now())
   const { isTaxWritten, ...original } = await writeTaxIntoWorkbook(sources, stamp)
