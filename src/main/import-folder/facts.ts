@@ -24,6 +24,7 @@ export interface WorkbookDetectionFacts {
   looksLikeTemporaryPayroll: boolean
   looksLikeSalaryBrief: boolean
   looksLikePersonnelDetail: boolean
+  namesPeople: boolean
 }
 
 /** Each group names one thing in all the ways in which exports head it. */
@@ -100,6 +101,7 @@ function factsOf({ sheets }: Workbook): WorkbookDetectionFacts {
     looksLikePersonnelDetail: some((rows) =>
       hasHeaderRow(rows.slice(0, 10), PERSONNEL_DETAIL_HEADERS),
     ),
+    namesPeople: some((rows) => mentions(rows, '姓名') && rows.some((row) => row.some(isIdCard18))),
   }
 }
 

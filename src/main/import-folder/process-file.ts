@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { ImportWatcherLogEntry } from '../../shared/import-folder/import-watcher.ts'
+import { SALARY_WORKBOOK_FORM } from '../../shared/payroll/sources/sources.ts'
 import { messageOf } from '../../shared/text.ts'
 import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
+import { getDatabaseSync } from '../app/database/index.ts'
 import { importedFolder, importFailedFolder } from '../app/instance/index.ts'
+import { readMonthlyPayrollSettings } from '../app/settings/index.ts'
 import { shouldRouteToInvoiceWorkbookFile } from '../invoices/index.ts'
 import {
   detectImportWorksheet,
@@ -12,6 +15,7 @@ import {
   logFailedImport,
   reasonToImportLater,
 } from '../worksheets/import/index.ts'
+import { readWorkbookDetectionFacts } from './facts.ts'
 import { isWatchedImportFile, pathKey } from './files.ts'
 import { remember } from './log.ts'
 import {
@@ -114,7 +118,7 @@ async function importDetected(
   { worksheet, reason = '未匹配到工作表' }: HeaderMatchResult,
   receipt: string,
 ) {
-  if (!worksheet) throw new Error(reason)
+  if (!worksheet) throw new Error(reason + (await adviseOnSalaryWorkbook(filePath)))
   // The register's child rows follow in a second transaction. Cut off between the two, it must come
   // in again, which doubles nothing: all its rows are found by identity number.
   const isStaffRegister = worksheet.worksheetId === 'local-hr-detail'
@@ -133,6 +137,14 @@ async function importDetected(
     warnings,
     batchId: id,
   })
+}
+
+/** An ordinary salary workbook is none that the month could be made from. */
+async function adviseOnSalaryWorkbook(filePath: string) {
+  const { dataSourceMode } = readMonthlyPayrollSettings(getDatabaseSync())
+  if (dataSourceMode !== 'salary-workbook') return ''
+  const { namesPeople } = await readWorkbookDetectionFacts(filePath)
+  return namesPeople ? `\n如果这是本单位的工资表：${SALARY_WORKBOOK_FORM}` : ''
 }
 
 /** What has changed meanwhile, or is held by another program, comes up again later. */

@@ -80,6 +80,15 @@ test('a source that the month close takes away while it is looked at is no failu
 const failures: [what: string, sheet: Sheet, message: RegExp, loggedBy: unknown[]][] = [
   ['unknown headers', [['甲', '乙']], /^no matching header row found$/, [undefined]],
   [
+    "a school's own salary workbook",
+    [
+      ['序号', '姓名', '身份证号码', '基础工资', '津补贴', '应发', '扣款', '实发'],
+      [1, '张三', ZHANG, 3500, 2210, 5710, 1325, 4385],
+    ],
+    /^(closest|no) .+\n如果这是本单位的工资表：.*“公办在职”工作表.*改用本地工资数据$/,
+    [undefined],
+  ],
+  [
     'a refusal by the import',
     [
       ['姓名', '身份证号码', '参加工作时间'],

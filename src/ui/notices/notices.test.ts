@@ -53,11 +53,12 @@ test('a failure that was logged twice is told once, and a waiting file first', (
 })
 
 test('a file that no worksheet takes is explained in Chinese', () => {
-  const message = 'closest worksheet 人事信息 matched 4 columns, below threshold'
+  const reason = 'closest worksheet 人事信息 matched 4 columns, below threshold'
+  const message = `${reason}\n如果这是工资表`
   const [notice] = importNotices({ logs: [{ ...failed, message }] })
   assert.equal(
     noticeDetail(notice).text,
-    `${message}\n只有 4 列与最接近的“人事信息”相符，请核对列名`,
+    `${reason}\n只有 4 列与最接近的“人事信息”相符，请核对列名\n如果这是工资表`,
   )
   assert.equal(noticeText(notice), '只有 4 列与最接近的“人事信息”相符，请核对列名')
 })

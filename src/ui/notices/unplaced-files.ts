@@ -6,13 +6,13 @@ const REASONS: [reason: RegExp, explanation: string][] = [
     '只有 $2 列与最接近的“$1”相符，请核对列名',
   ],
   [/^header matched multiple worksheets: (.+)$/, '列名同时与几张工作表相符，无法确定导入哪一张'],
-  [/^read failed: .*$/s, '文件无法读取，没有导入'],
+  [/^read failed: .*$/, '文件无法读取，没有导入'],
 ]
 
-/** The core says in English why a file belongs to no worksheet: a line in Chinese follows. */
+/** The core's first line says in English why a file belongs to no worksheet: one in Chinese follows. */
 export function explainUnplacedFile(message: string): string {
   const explanation = explanationOf(message)
-  return explanation ? `${message}\n${explanation}` : message
+  return explanation ? message.replace(/$|\n/, (end) => `\n${explanation}${end}`) : message
 }
 
 /** For a list, where only the Chinese has room. */
@@ -21,6 +21,7 @@ export function summarizeUnplacedFile(message: string): string {
 }
 
 function explanationOf(message: string): string | undefined {
-  const known = REASONS.find(([reason]) => reason.test(message))
-  return known && message.replace(...known)
+  const [line] = message.split('\n')
+  const known = REASONS.find(([reason]) => reason.test(line))
+  return known && line.replace(...known)
 }

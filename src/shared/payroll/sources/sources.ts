@@ -8,7 +8,7 @@ export const ACTIVE_SHEET_NAME = '公办在职'
 
 /** For whoever has another workbook. */
 export const SALARY_WORKBOOK_FORM =
-  '以 Excel 工资表为准时，工资表要有“公办在职”工作表，身份证号在 C 列、姓名在 E 列，从 F 列起各项工资的位置固定，最后有“合计”行。没有这种工资表的单位，请到“系统设置 → 工资设置”改用本地工资数据'
+  '以 Excel 工资表为准的单位，工资表要有“公办在职”工作表，身份证号在 C 列、姓名在 E 列，从 F 列起各项工资的位置固定，最后有“合计”行。没有这种工资表的单位，请到「系统设置 → 工资设置」改用本地工资数据'
 
 /** Our own copies have the time and a digest in front, and after a switch back one is a source too. */
 export function receivedFileName(fileName: string): string {
