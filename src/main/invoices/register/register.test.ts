@@ -174,6 +174,13 @@ test('a price is found by the names below a 金额 that stands above several col
   assert.equal((await invoicesOf('澄水书店'))[0].pay_amount, 113)
 })
 
+test('a total above the lines is no second row of the header', async () => {
+  const header = ['序号', '收款人', '记账科目', '开票日期', '金额']
+  const lines = [['合计'], [1, '澄河书店', '办公费', 20250305, 100]]
+  await scan('合计在上.xlsx', registerBytes(lines, header))
+  assert.equal((await invoicesOf('澄河书店'))[0].pay_amount, 100)
+})
+
 const refused: [header: string[], reason: RegExp][] = [
   [REGISTER_HEADER, /^识别到发票登记表，但 1 行的开票日期为空或写错，没有可导入的数据行$/],
   [REGISTER_HEADER.slice(0, 3), /^“发票登记”缺少「开票日期」列/],

@@ -22,7 +22,8 @@ export type RegisterColumn = keyof typeof REGISTER_COLUMNS
 
 /** Of several columns for one thing, these say what is paid and to whom; any other may only describe. */
 const PREFERRED = ['实际收款人', '支付金额', '报销金额', '付款金额']
-const WITH_TAX = /价税合计|(?<!不)含税/
+const WITH_TAX = /价税合计|(?<![不未])含税/
+const WITHOUT_TAX = /[不未]含税/
 /** The lowest counts most. */
 const RANK = { preferred: 0, preferredWithoutTax: 1, withTax: 2, other: 3, withoutTax: 4 }
 const NAMES_UNDER_AMOUNT: Record<string, string> = {
@@ -91,13 +92,18 @@ function isRecognised({ headerMap }: RegisterSheet): boolean {
 
 /** The register when its 金额 stands above several columns, whose names lie one row lower. */
 function withNamesBelow({ sheet, headerRow, headerMap }: RegisterSheet): RegisterSheet | undefined {
+  const header = sheet.rows[headerRow].slice()
   const below = (sheet.rows[headerRow + 1] ?? []).map(withoutBlanks)
-  const names = below.map((text) => NAMES_UNDER_AMOUNT[text] ?? text)
-  const isNamed = names.some((name, index) => readHeader(name, index)?.column === 'pay_amount')
+  const amounts = (headerMap.get('pay_amount') ?? []).map(({ index }) => index)
+  const isUnderAmount = (index: number) =>
+    amounts.includes(header.findLastIndex((text, at) => at <= index && withoutBlanks(text)))
+  const names = below.map((text, at) => (isUnderAmount(at) && NAMES_UNDER_AMOUNT[text]) || text)
+  const isNamed = names.some(
+    (name, at) => isUnderAmount(at) && readHeader(name, at)?.column === 'pay_amount',
+  )
   if (!isNamed || below.some((text) => /\d/.test(text))) return undefined
 
-  const header = sheet.rows[headerRow].slice()
-  for (const { index } of headerMap.get('pay_amount') ?? []) if (below[index]) header[index] = null
+  for (const index of amounts) if (below[index]) header[index] = null
   names.forEach((name, index) => {
     if (readHeader(name, index)) header[index] = name
   })
@@ -169,7 +175,7 @@ function readHeader(text: string, index: number): HeaderCell | undefined {
 
 /** Perhaps only the brackets, which the header lacks, tell 金额（含税） from 金额（不含税）. */
 function rankOf(header: string, text: string): number {
-  const isWithoutTax = text.includes('不含税')
+  const isWithoutTax = WITHOUT_TAX.test(text)
   if (PREFERRED.some((name) => header.startsWith(name)))
     return isWithoutTax ? RANK.preferredWithoutTax : RANK.preferred
   if (WITH_TAX.test(text)) return RANK.withTax
