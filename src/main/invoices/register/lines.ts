@@ -60,9 +60,9 @@ function namedLines(lines: RegisterLine[], describe: (line: RegisterLine) => str
     .slice(0, MAX_NAMED_LINES)
 }
 
-/** Nothing for a line without an amount, which may be a note. */
-function describeLacks({ texts, amount, shownAmount, date }: RegisterLine): string | undefined {
-  if (amount === 0 || !/[\p{L}\p{N}]/u.test(shownAmount)) return undefined
+function describeLacks(line: RegisterLine): string | undefined {
+  if (!hasAmount(line)) return undefined
+  const { texts, amount, shownAmount, date } = line
   const lacks = [
     texts.payee_name ? [] : '收款人',
     texts.reimbursement_subject ? [] : '记账科目',
@@ -70,6 +70,13 @@ function describeLacks({ texts, amount, shownAmount, date }: RegisterLine): stri
     amount && amount > 0 ? [] : `大于零的金额（现为“${shownAmount}”）`,
   ]
   return `缺少${lacks.flat().join('、')}`
+}
+
+/** Perhaps one that cannot be read. Signature and day below the list may stand in its column. */
+function hasAmount({ amount, shownAmount, priceWithoutTax, date }: RegisterLine): boolean {
+  // Some programs save a total that is still to be worked out as 0.
+  if (amount !== undefined) return amount !== 0 || Boolean(priceWithoutTax)
+  return (date.ok ? /[\p{L}\p{N}]/u : /^[^:：年]*[\d#][^:：年]*$/).test(shownAmount)
 }
 
 function invoiceOf({ texts, amount, priceWithoutTax, date, isAccountLost }: RegisterLine) {

@@ -9,7 +9,7 @@ import { readNumber } from '../../../shared/numbers.ts'
 import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
-import { hasFailed, placeInLine, type RegisterColumn, type RegisterSheet } from './sheet.ts'
+import { placeInLine, type RegisterColumn, type RegisterSheet } from './sheet.ts'
 
 export interface RegisterLine {
   /** As Excel counts. */
@@ -25,12 +25,14 @@ export interface RegisterLine {
 }
 
 const NO_TEXTS: RegisterColumn[] = ['pay_amount', 'amount', 'invoice_date']
+const NO_RESULT = '公式没有保存计算结果'
 const TOTAL = /^(合计|总计|小计|共计)/
 /** Also 本页小计, which may lie within the merged cells of the lines that it sums up. */
 const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
 
 /** Without header and blank rows, totals and rows that belong to the bill above. */
-export function readRegisterLines(register: RegisterSheet): RegisterLine[] {
+export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
+  const register = withMissingAmountsShown(found)
   const spread = withMergedCellsSpread(register)
   const head = register.sheet.rows.slice(0, register.headerRow + 1)
   return register.sheet.rows.flatMap((cells, row) => {
@@ -48,21 +50,28 @@ export function readRegisterLines(register: RegisterSheet): RegisterLine[] {
 function readLine(register: RegisterSheet, row: number): RegisterLine | undefined {
   // An amount stands once. What lies beside the rest of its cell belongs to the first line's bill.
   if (isMergedFromAbove(register, row, 'pay_amount')) return undefined
-  const { sheet } = register
-  const place = placeInLine(register, row, 'pay_amount')
+  const { rows, firstRow } = register.sheet
   return {
-    rowNumber: sheet.firstRow + row + 1,
+    rowNumber: firstRow + row + 1,
     texts: textsOfLine(register, row),
     amount: readAmount(valueAt(register, row, 'pay_amount')),
-    shownAmount:
-      toTrimmedText(sheet.rows[row][place]) ||
-      (hasFailed(sheet, row, place) ? '公式没有计算结果' : ''),
+    shownAmount: toTrimmedText(rows[row][placeInLine(register, row, 'pay_amount')]),
     priceWithoutTax: isMergedFromAbove(register, row, 'amount')
       ? undefined
       : readAmount(valueAt(register, row, 'amount')),
     date: validateInvoiceDate(valueAt(register, row, 'invoice_date'), now()),
     isAccountLost: hasLostDigits(valueAt(register, row, 'payee_account'), null),
   }
+}
+
+/** An amount that Excel has not worked out must not give way to a smaller one. */
+function withMissingAmountsShown(register: RegisterSheet): RegisterSheet {
+  const { sheet, headerMap } = register
+  const amounts = headerMap.get('pay_amount')?.map(({ index }) => index)
+  const rows = sheet.rows.map((cells) => [...cells])
+  for (const { row, column, error } of sheet.failedCells)
+    if (!error && amounts?.includes(column)) rows[row][column] = NO_RESULT
+  return { ...register, sheet: { ...sheet, rows } }
 }
 
 /** What is merged over several lines holds for each of them. */

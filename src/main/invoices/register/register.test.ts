@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { utils, write } from '@e965/xlsx'
+import excel from 'exceljs'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { REGISTER_HEADER, registerBytes } from '../../../../tests/support/invoice-files.ts'
 import { askReimbursement, dropInvoiceFile, nextEvent } from '../../../../tests/support/invoices.ts'
@@ -119,6 +120,7 @@ test('merged cells hold for each line, an amount once; of the others those with 
     ['办公费', '', 20250305, 7],
     ['', '澄山书店', 'x', '8元'],
     ['合 计', '', '', 185],
+    ['制表人', '沈四', '', '日期：2025年3月5日'],
   ])
   sheet['!merges'] = ['A2:A6', 'B2:B5', 'C2:C6', 'D4:D5'].map(utils.decode_range)
   const book = { SheetNames: ['发票登记'], Sheets: { 发票登记: sheet } }
@@ -136,7 +138,7 @@ test('merged cells hold for each line, an amount once; of the others those with 
       [50, '会议室', '差旅费', '2025-03-05'],
     ],
   )
-  assert.equal(result.skippedCount, 3)
+  assert.equal(result.skippedCount, 4)
   assert.deepEqual(result.incompleteLines, [
     { rowNumber: 6, message: '缺少记账科目、有效的开票日期' },
     { rowNumber: 7, message: '缺少收款人' },
@@ -179,6 +181,22 @@ test('a total above the lines is no second row of the header', async () => {
   const lines = [['合计'], [1, '澄河书店', '办公费', 20250305, 100]]
   await scan('合计在上.xlsx', registerBytes(lines, header))
   assert.equal((await invoicesOf('澄河书店'))[0].pay_amount, 100)
+})
+
+test('a total with tax that was not worked out gives way to no price without it', async () => {
+  const book = new excel.Workbook()
+  const sheet = book.addWorksheet('发票登记')
+  sheet.addRow(['收款人', '记账科目', '开票日期', '金额', '税额', '价税合计'])
+  sheet.addRow(['澄湖书店', '办公费', 20250305, 100, 13, { formula: 'D2+E2+D3+E3' }])
+  sheet.addRow(['澄湖书店', '办公费', 20250305, 200, 26])
+  sheet.addRow(['澄湖书店', '办公费', 20250305, 50, 6.5, 0])
+  sheet.mergeCells('F2:F3')
+  const result = await scan('未计算.xlsx', Buffer.from(await book.xlsx.writeBuffer()))
+  assert.deepEqual(result.incompleteLines, [
+    { rowNumber: 2, message: '缺少大于零的金额（现为“公式没有保存计算结果”）' },
+    { rowNumber: 4, message: '缺少大于零的金额（现为“0”）' },
+  ])
+  assert.equal(result.importedCount, 0)
 })
 
 const refused: [header: string[], reason: RegExp][] = [

@@ -122,8 +122,6 @@ export function placeInLine(
   column: RegisterColumn,
 ): number {
   const isFilled = ({ index, column }: HeaderCell) => {
-    // An amount that Excel could not work out must not give way to a smaller one.
-    if (column === 'pay_amount' && hasFailed(sheet, row, index)) return true
     const text = withoutBlanks(sheet.rows[row]?.[index]) + withoutBlanks(sheet.values[row]?.[index])
     return (NAME_COLUMNS.includes(column) ? NAME : ANY_TEXT).test(text)
   }
@@ -132,10 +130,6 @@ export function placeInLine(
     (cell) => !ACCOUNT_COLUMNS.includes(column) || !payee || mayBelongTo(payee, cell),
   )
   return (cells.find(isFilled) ?? cells.at(0))?.index ?? -1
-}
-
-export function hasFailed({ failedCells }: WorkbookSheet, row: number, column: number): boolean {
-  return failedCells.some((cell) => cell.row === row && cell.column === column)
 }
 
 /** The hotel's account is not that of the colleague who has paid it. */
