@@ -33,7 +33,7 @@ const cacheOf = (tables: Tables) =>
   new Map(Object.entries(tables).map(([name, rows]) => [name, tableOf(name, rows).rows]))
 
 const other = (name: Someone, 实发合计: number, 补发工资 = 0) =>
-  rowOf(name, '001', { 实发合计, 补发工资 })
+  rowOf(name, '001', { 住房补贴: 实发合计 - 补发工资, 补发工资, 实发合计 })
 const february: Tables = {
   在职工资: [
     rowOf('甲', '', { 岗位工资: 3000, 公积金: 300, 补扣工资: 50 }),
@@ -49,6 +49,11 @@ test('whoever left the tables, and changes without a file, are named with their 
   const sealed = sealedOf(february)
   assert.deepEqual(
     listUnsentChanges(cacheOf({ ...february, 其他工资: [other('丁', 800)] }), sealed, []),
+    [],
+  )
+  const byWorkbook = { ...other('丁', 850, 50), 实发合计: 800 }
+  assert.deepEqual(
+    listUnsentChanges(cacheOf({ ...february, 其他工资: [byWorkbook] }), sealed, []),
     [],
   )
   const april: Tables = {

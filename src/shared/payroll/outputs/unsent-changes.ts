@@ -13,7 +13,6 @@ import {
   idCardBatchKey,
   type PersonRows,
   type SalaryTableRowsCache,
-  sumOfRows,
 } from '../tables/salary-people.ts'
 
 type TableName = '在职工资' | '退休工资' | '其他工资'
@@ -85,8 +84,15 @@ function portalRowsOf(
 }
 
 function withoutBackpay<Row extends Fields>(row: Row): Row {
-  const 实发合计 = roundMoney(parseNumberLoose(row.实发合计) - parseNumberLoose(row.补发工资))
+  const 实发合计 = roundMoney(parseNumberLoose(row.实发合计) - survivorBackpayOf(row))
   return { ...row, 实发合计, 补发工资: 0, 补扣工资: 0 }
+}
+
+/** A total that the workbook has stated is not the sum of its row: then it holds no back pay. */
+function survivorBackpayOf(row: Fields): number {
+  const amountOf = (field: string) => parseNumberLoose(row[field])
+  const { 实发合计 } = computeSalaryTotals('其他工资', amountOf)
+  return sameCents(实发合计, amountOf('实发合计')) ? amountOf('补发工资') : 0
 }
 
 function listRemovedRows(
@@ -123,7 +129,7 @@ function listSurvivorChanges(people: readonly PersonRows[], portal: readonly Por
 
 /** Only that of active staff and the retired has a file. */
 function listBackpay({ name, idCard, rows }: PersonRows): Finding[] {
-  const amount = sumOfRows(rows, '补发工资')
+  const amount = sumMoney(rows.map(survivorBackpayOf))
   return amount
     ? [{ name: name || idCard, finding: `补发工资 ${formatMoneyZh(amount)}（只发本月一次）` }]
     : []
