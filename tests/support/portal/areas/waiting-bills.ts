@@ -148,6 +148,8 @@ function showBills(jQuery: Query, isRenewedBy: 'reload' | 'query' | 'nothing') {
   if (!hasOwnWay) grid.datagrid('loadData', list())
   helpers.element('query').onclick = () => {
     if (hasOwnWay) grid.datagrid('reload')
-    else if (isRenewedBy === 'query') grid.datagrid('loadData', list())
+    if (isRenewedBy !== 'query') return
+    grid.datagrid('loadData', [])
+    setTimeout(() => grid.datagrid('loadData', list()), 500)
   }
 }

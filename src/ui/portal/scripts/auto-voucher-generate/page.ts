@@ -70,18 +70,19 @@ export function savedFrom(page: Document): Set<string> {
 }
 
 /**
- * Has the list read again, and tells whether new rows have come, if only none. A page that fills its
- * list itself ignores the grid's own `reload`.
+ * Has the list read again, and answers how to do so once more when new rows have come, if only none.
+ * A page that fills its list itself ignores the grid's own `reload`.
  */
-export async function renewList(page: Document): Promise<boolean> {
-  if (!page.defaultView) return false
+export async function renewList(page: Document): Promise<(() => Promise<boolean>) | undefined> {
   const grid = findBillGrid(page)?.grid
   const query = page.getElementById('query') ?? findButton('查询', page)
   const grids = grid ? [grid] : listGrids(page)
-  return (
-    (grid !== undefined && (await bringsNewRows(page, grids, () => grid.call('reload'), 3000))) ||
-    (query !== undefined && (await bringsNewRows(page, grids, () => query.click(), 20_000)))
-  )
+  const ways = [
+    grid && (() => bringsNewRows(page, grids, () => grid.call('reload'), 3000)),
+    query && (() => bringsNewRows(page, grids, () => query.click(), 20_000)),
+  ]
+  for (const renew of ways) if (await renew?.()) return renew
+  return undefined
 }
 
 async function bringsNewRows(page: Document, grids: Grid[], ask: () => unknown, timeoutMs: number) {
@@ -93,7 +94,7 @@ async function bringsNewRows(page: Document, grids: Grid[], ask: () => unknown, 
       return rows.length ? rows[0] !== old[0] : rows !== old
     })
   const isLoaded = () => !isLoading(page)
-  if (!succeeds(ask)) return false
+  if (!page.defaultView || !succeeds(ask)) return false
   await waitFor(() => hasNewRows() && isLoaded(), { timeoutMs, everyMs: 200 })
   await waitFor(isLoaded, { everyMs: 200 })
   return hasNewRows()

@@ -18,7 +18,7 @@ import type {
 import { fieldOf } from '../common/answers.ts'
 import { UnknownOutcomeError } from '../common/sending.ts'
 import { listFirst, type Reporter, type StatusKind } from '../common/status.ts'
-import { sleep } from '../common/waiting.ts'
+import { sleep, waitFor } from '../common/waiting.ts'
 import { callLedger } from './interfaces.ts'
 import {
   findBillGrid,
@@ -34,7 +34,7 @@ export async function generateVouchers(
   library: AutoVoucherGenerateRuleLibrary,
   reporter: Reporter,
 ) {
-  const { isRenewed, listed, leftOut } = await readBills(page, reporter)
+  const { renew, listed, leftOut } = await readBills(page, reporter)
   const { bills, counts } = filterRefundPaymentRows(listed)
   const groups = buildGroups(bills, library.rules)
   const notes = [refundLine(counts), leftOutLine(leftOut)].filter(Boolean)
@@ -55,8 +55,7 @@ export async function generateVouchers(
     )
     const saving = saveGroup(page, group, library.generation.summaryTemplate, status)
     // Waited for, also after a failure: a later run must not take this answer for its own.
-    saved.push(await saving.finally(() => isRenewed && renewList(page)))
-    await sleep(900)
+    saved.push(await saving.finally(() => Promise.all([renew?.(), sleep(900)])))
   }
 
   const rowCount = totalOf(saved, (group) => group.rowCount)
@@ -73,13 +72,15 @@ async function readBills(page: Document, reporter: Reporter) {
   if (!isVoucherGeneratedPage(page))
     throw new Error('请先进入“云衡单位核算 → 凭证管理 → 凭证生成”的待生成列表页。')
   reporter.status('正在刷新待生成列表...')
-  const isRenewed = await renewList(page)
-  const bills = findBillGrid(page)?.bills ?? []
-  if (!bills.length && !isRenewed)
+  const renew = await renewList(page)
+  // Some pages empty their list before they fill it.
+  const found = await waitFor(() => findBillGrid(page), { timeoutMs: 3000, everyMs: 200 })
+  const bills = found?.bills ?? []
+  if (!bills.length && !renew)
     throw new Error('没有从当前页读取到直接支付待生成单据。请确认已停在“凭证生成”的待生成列表页。')
-  const mayBeSaved = (bill: PortalRow) => !isRenewed && savedFrom(page).has(rowKeyOf(bill))
+  const mayBeSaved = (bill: PortalRow) => !renew && savedFrom(page).has(rowKeyOf(bill))
   return {
-    isRenewed,
+    renew,
     listed: bills.filter((bill) => !mayBeSaved(bill)),
     leftOut: bills.filter(mayBeSaved),
   }
