@@ -212,6 +212,18 @@ test('the township rates are told apart by their years, not by their amounts', a
   )
 })
 
+test('the directory of schools lists others than our own, each once', async () => {
+  const schools = ['001101', '001102'].map((单位预算编码) => ({
+    单位名称: `第${单位预算编码}小学`,
+    单位预算编码,
+    学段: '小学',
+  }))
+  await importWorksheetFile(await file(schools.slice(0, 1)), 'school-directory')
+  await importWorksheetFile(await file(schools), 'school-directory')
+  const stored = rowsOf('学校对照表', '单位预算编码')
+  assert.deepEqual(stored.flatMap(Object.values), ['001101', '001102'])
+})
+
 test('a failure while writing leaves no row and a failed batch', async () => {
   db.exec(`
     CREATE TRIGGER full_disk BEFORE INSERT ON 其他工资

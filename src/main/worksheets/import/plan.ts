@@ -36,6 +36,7 @@ const KEY_FIELDS: Record<string, string | undefined> = {
   岗位工资对照: '金额',
   薪级工资对照: '薪级工资',
   乡镇工作年限对照: '乡镇工作年限',
+  学校对照表: '单位预算编码',
 }
 /** Without them, a file of several months or benefits would leave one row of each person. */
 const PARTITION_FIELDS: Record<string, readonly string[] | undefined> = {

@@ -8,7 +8,10 @@ import type { FileRow } from './values.ts'
 
 type UnitHeaderKind = 'name' | 'code'
 
-/** Refuses a file whose unit names or codes are not those of this installation. */
+/**
+ * Refuses a file whose unit names or codes are not those of this installation. The directory of schools
+ * lists all of them, and is there to fill in the unit.
+ */
 export function assertImportUnitMatches(
   db: Connection,
   fileName: string,
@@ -16,6 +19,7 @@ export function assertImportUnitMatches(
   rows: readonly FileRow[],
   columnMap: ReadonlyMap<string, WorksheetColumn>,
 ) {
+  if (worksheet.name === '学校对照表') return
   const found = collectUnits(rows, columnMap)
   const { unitFullName, unitImportCode } = readUnitSettings(db)
   const problems = [
