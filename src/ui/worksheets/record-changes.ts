@@ -118,7 +118,7 @@ export async function changeRecords({ recordIds, column, value }: BatchChange): 
       }
     }
     if (!corrected) return `已批量更新 ${count} 行的「${column}」`
-    const note = `${corrected} 行的「${column}」没有改成“${value}”：它由“在职工资”“退休工资”和“其他工资”决定，请在那里录入或移出这些人员`
+    const note = `${corrected} 行的「${column}」没有改成“${value}”：它按证件号码由“在职工资”“退休工资”和“其他工资”决定，请在那里录入或移出这些人员`
     return { note }
   })
 }
@@ -143,7 +143,7 @@ export async function change(
 function describeStatusCorrection({ given, stored }: StatusCorrection): string {
   const wayOn =
     stored === '调出'
-      ? `此人还不在“${given}工资”中，请到那里录入，人员状态会自动变为“${given}”`
+      ? `“${given}工资”中没有此人的证件号码。号码有误或没有填的，请改正；还没有录入的，请到那里录入，人员状态会自动变为“${given}”`
       : `此人还在“${stored}工资”中，从那里移出后，人员状态会自动改变`
   return `人员状态是“${stored}”，不是“${given}”：${wayOn}`
 }

@@ -305,7 +305,7 @@ test('who is entered with another status than the salary worksheets give is told
   await choose(form.locator('.el-form-item', { hasText: '人员状态' }).locator('.el-select'), '在职')
   await button('保存', form).click()
   await see(
-    '已新增。人员状态是“调出”，不是“在职”：此人还不在“在职工资”中，请到那里录入，人员状态会自动变为“在职”',
+    '已新增。人员状态是“调出”，不是“在职”：“在职工资”中没有此人的证件号码。号码有误或没有填的，请改正；还没有录入的，请到那里录入，人员状态会自动变为“在职”',
   )
   await button('调出').click()
   await select('周新')
