@@ -101,6 +101,16 @@ export function readSelected(page: Document): SelectedNotices {
   return { count: countSelected(page), keys: noticeGrid(page)?.selections().map(keyOf) ?? [] }
 }
 
+/**
+ * Whether the list shows others than these: more rows, or new ones in the place of some that a
+ * colleague has registered or that have moved to the next page.
+ */
+export function showsOthers(page: Document, { count, keys }: SelectedNotices): boolean {
+  const shown = noticeGrid(page)?.rows().map(rowKeyOf).filter(Boolean)
+  const isKnown = new Set(shown?.map((key) => keys.includes(key)))
+  return countRows(page) > count || isKnown.size > 1
+}
+
 /** Selects just these and answers how the list shows the others; nothing unless all are there. */
 export function selectAgain(page: Document, { count, keys }: SelectedNotices) {
   const grid = noticeGrid(page)

@@ -3,11 +3,11 @@ import { watchComplaints } from '../common/complaints.ts'
 import { click, findButton, findByText } from '../common/elements.ts'
 import { sleep, waitFor } from '../common/waiting.ts'
 import {
-  countRows,
   findNoticeListDoc,
   type SelectedNotices,
   selectAgain,
   selectAllRows,
+  showsOthers,
   waitForNoticeRows,
 } from './notice-list.ts'
 import { status, trace } from './report.ts'
@@ -48,25 +48,23 @@ export async function completeRegistration(merged?: SelectedNotices): Promise<st
   return others
 }
 
-/** Never to select all where the list shows more than was merged. */
+/** Never to select all where the list shows others than were merged. */
 export function adviseByHand(merged?: SelectedNotices): string {
   const page = findNoticeListDoc()
-  const isLonger = page && merged?.count && countRows(page) > merged.count
-  const selecting = isLonger ? '只勾选已合并的通知书' : '全选'
+  const hasOthers = page && merged?.count && showsOthers(page, merged)
+  const selecting = hasOthers ? '只勾选已合并的通知书' : '全选'
   return `请手工完成收尾：关闭预览 → 回列表${selecting} → 点“登记” → 点“确定”。`
 }
 
 async function selectMerged(page: Document, merged?: SelectedNotices): Promise<string[]> {
-  const rowCount = await waitForNoticeRows(page)
-  if (!merged?.count || rowCount <= merged.count) {
+  await waitForNoticeRows(page)
+  if (!merged?.count || !showsOthers(page, merged)) {
     if ((await selectAllRows(page)) !== 'selected') throw new Error('回到列表后未能全选待登记记录')
     return []
   }
   const others = selectAgain(page, merged)
   if (!others)
-    throw new Error(
-      `列表比合并时多了 ${rowCount - merged.count} 条通知书，未能认出已合并的 ${merged.count} 条`,
-    )
+    throw new Error(`列表里出现了未合并的通知书，已合并的 ${merged.count} 条没有全部认出`)
   return others
 }
 

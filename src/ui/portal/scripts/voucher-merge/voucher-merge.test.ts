@@ -24,6 +24,14 @@ const failSecond = (times: number) =>
     times,
     when: ({ query }) => query.number === '2',
   })
+const whileMerging = (change: () => void) =>
+  bench.portal.misbehave('voucher.pdf', {
+    answer: 500,
+    when({ query }) {
+      if (query.number === '2') change()
+      return false
+    },
+  })
 
 async function merge(button: string) {
   await bench.press(button)
@@ -80,26 +88,34 @@ const arrivals: [name: string, changed: object, registered: number[], said: RegE
     'stops the registration unless all others are known',
     { agency: `${SCHOOL_UNIT.unitImportCode} ` },
     [],
-    /多了 1 条.*已合并的 3 条\n.*只勾选已合并/,
+    /未合并的通知书.*已合并的 3 条.*\n.*只勾选已合并/,
   ],
 ]
 for (const [name, changed, expected, said] of arrivals)
   test(`a notice that arrives while others are merged ${name}`, async () => {
     const { notices } = bench.state()
-    bench.portal.misbehave('voucher.pdf', {
-      answer: 500,
-      when({ query }) {
-        if (query.number !== '2') return false
-        notices.unshift({ ...notices[0], number: 5 })
-        Object.assign(notices[1], changed)
-        return false
-      },
+    whileMerging(() => {
+      notices.unshift({ ...notices[0], number: 5 })
+      Object.assign(notices[1], changed)
     })
     await open()
     await merge('#my-merge-btn')
     assert.deepEqual(registered(), expected)
     assert.match(await shown(), said)
   })
+
+test('a new notice in the place of one that a colleague has registered is not registered', async () => {
+  const { notices } = bench.state()
+  for (const notice of notices) Object.assign(notice, { bill_id: `N-${notice.number}` })
+  whileMerging(() => {
+    notices.push(Object.assign({ ...notices[0], number: 5 }, { bill_id: 'N-5' }))
+    notices[0].isRegistered = true
+  })
+  await open()
+  await merge('#my-merge-btn')
+  assert.deepEqual(registered(), [1])
+  assert.match(await shown(), /未合并的通知书.*\n.*只勾选已合并/)
+})
 
 test('a registration that the portal refuses is not called complete', async () => {
   bench.portal.misbehave('notices/register', { answer: { message: '登记失败' } })
