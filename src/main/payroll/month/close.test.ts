@@ -182,11 +182,11 @@ test('a source that was only saved again is archived, one with other pay or anot
   await using core = await startTestCore(LAST_DAY)
   const input = await prepareMonth(core, { mode: 'salary-workbook' })
   const { salaryWorkbookPath = '', socialSecurityWorkbookPath = '', taxWorkbookPath = '' } = input
-  const entitle = (title: string) =>
+  const nameMonth = (month: string) =>
     saveAgain(salaryWorkbookPath, (sheet) => {
-      sheet.A1 = { t: 's', v: title }
+      utils.sheet_add_aoa(sheet, [['在职人员工资表'], [month]])
     })
-  entitle('3月份工资表')
+  nameMonth('三月份')
   const { run } = await generateMonth(core, input)
   const files = [salaryWorkbookPath, socialSecurityWorkbookPath, taxWorkbookPath]
   for (const file of files) saveAgain(file)
@@ -195,7 +195,7 @@ test('a source that was only saved again is archived, one with other pay or anot
   assert.deepEqual(readSources(core), [])
   await cancel(core, run.id)
 
-  entitle('4月份工资表')
+  nameMonth('四月份')
   saveAgain(taxWorkbookPath, (sheet) => {
     sheet.J2 = { t: 'n', v: 16 }
   })

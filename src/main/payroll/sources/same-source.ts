@@ -3,11 +3,10 @@ import type {
   SourceFileVersion,
   SourceVersionKind,
 } from '../../../shared/payroll/sources/sources.ts'
-import { monthsNamedIn, monthWordsIn } from '../../../shared/payroll/sources/title-months.ts'
 import { parseSocialSecurityWorkbook } from './declaration.ts'
 import { parseSalaryWorkbook } from './salary-workbook.ts'
 import { parseTaxWorkbook } from './tax-file.ts'
-import { readSalaryTitles } from './title-months.ts'
+import { readMonthWords } from './title-months.ts'
 import { hashSourceFile, isIntactCopy } from './version-copies.ts'
 
 /** What the program pays by. Sets, for the order of the rows does not matter. */
@@ -18,9 +17,7 @@ const READERS: Record<SourceVersionKind, (filePath: string) => Promise<unknown>>
       (group) =>
         new Set(group.map(({ idCard, name, values }) => ({ idCard, name, ...values, 序号: 0 }))),
     )
-    const titles = await readSalaryTitles(filePath)
-    const months = [...titles.flatMap(monthsNamedIn), ...titles.flatMap(monthWordsIn)]
-    return { months, active, survivor, people }
+    return { months: await readMonthWords(filePath), active, survivor, people }
   },
   async social(filePath) {
     const { byItem, periods } = await parseSocialSecurityWorkbook(filePath)

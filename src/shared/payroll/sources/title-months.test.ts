@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { payrollPeriodKey } from '../../periods.ts'
-import { monthsNamedIn } from './title-months.ts'
+import { monthsNamedIn, monthWordsIn } from './title-months.ts'
 
 const titles: [title: string, ...months: string[]][] = [
   ['澄阜县实验小学2025年2月在职人员工资表', '2025-02'],
@@ -17,3 +17,19 @@ const titles: [title: string, ...months: string[]][] = [
 for (const [title, ...months] of titles)
   test(`months of “${title}”`, () =>
     assert.deepEqual(monthsNamedIn(title).map(payrollPeriodKey), months))
+
+const titlesOfMonths: [march: string, april: string][] = [
+  ['3月份工资表', '4月份工资表'],
+  ['二〇二五年三月份工资表', '二〇二五年四月份工资表'],
+  ['2025.03工资表', '2025.04工资表'],
+  ['202503工资表', '202504工资表'],
+  ['2025年3月工资表', '2026年3月工资表'],
+]
+for (const [march, april] of titlesOfMonths)
+  test(`“${march}” is not of the month of “${april}”`, () =>
+    assert.notDeepEqual(monthWordsIn(march), monthWordsIn(april)))
+
+test('a day names no month', () => {
+  const days = ['2025年4月1日', '二〇二五年四月一日', '2025-04-01', '2025.4.1', '20250401']
+  assert.deepEqual(days.flatMap(monthWordsIn), [])
+})

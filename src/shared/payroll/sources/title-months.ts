@@ -22,7 +22,13 @@ export function monthsNamedIn(title: string): Period[] {
   return distinct(keys).map(periodOfKey)
 }
 
-/** Also those without a year, which tell two titles apart: 3月 of 3月份工资表. */
+const MONTH_WORDS =
+  /[\d零〇○一二三四五六七八九十年~–—至-]+月(?!份?[\d一二三四五六七八九十]+[日号])|(?<!\d)20\d\d[-./]?\d{1,2}(?![-./]?\d)/g
+
+/**
+ * The words that tell a month's title from another month's, in any notation: 3月, 三月, 2025.03. A whole
+ * date has none.
+ */
 export function monthWordsIn(title: string): string[] {
-  return withoutBlanks(title.normalize('NFKC')).match(MONTHS) ?? []
+  return withoutBlanks(title.normalize('NFKC')).match(MONTH_WORDS) ?? []
 }
