@@ -339,6 +339,11 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   await store(sampleInvoice(306, bill))
   await store(sampleInvoice(307, { ...paid, pay_amount: 200, invoice_no: '' }))
   await store(sampleInvoice(308, { ...line, pay_amount: 226, amount: 200, invoice_no: '' }))
+  const imported = { ...line, invoice_no: '', import_status: 'EXCEL_IMPORTED' }
+  const [first, again] = ['2024-03-04 08:00:00', '2024-03-11 08:00:00']
+  await store(sampleInvoice(309, { ...imported, pay_amount: 300, created_at: first }))
+  for (const created_at of [again, again])
+    await store(sampleInvoice(310, { ...imported, pay_amount: 339, amount: 300, created_at }))
   await app.sql('UPDATE invoice SET dup_warning_id = NULL')
   await openPage()
   await page.getByPlaceholder('发票号/销方/收款人').fill('未商店')
@@ -346,12 +351,13 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   await page.getByRole('row', { name: '丙' }).waitFor({ state: 'detached' })
   await page.getByRole('checkbox', { name: '全部' }).click()
   await press('执行报账')
-  await see('所选发票中有 3 张与已报销的发票相似')
+  await see('所选发票中有 5 张与已报销或同时选中的发票相似')
   await see('· 未商店 ¥12.00（开票日期 2024-03-02）：已在批次 20240302001 报销')
   await see(`· 未商店 ¥15.00（开票日期 2024-03-02）：已在批次 ${batchNo} 报销`)
   await see('· 未商店 ¥226.00（开票日期 2024-03-02）：已在批次 20240302001 报销 ¥200.00')
+  await see('· 未商店 ¥339.00（开票日期 2024-03-02）：也选中了上次从登记表导入的 ¥300.00')
   await press('不是重复，继续报账')
-  await see('本次选择 6 张')
+  await see('本次选择 9 张')
 })
 
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {

@@ -13,6 +13,7 @@ export function insertRegisterLines(db: Connection, lines: TableRow[]) {
   const accounts = db.all<StoredRow>('SELECT * FROM bank_account ORDER BY id')
   const accountOf = byName(accounts, 'payee_name')
   const namesakes = new Set(listNamesakes(db))
+  const created_at = formatLocalDateTime(now())
   for (const line of lines) {
     const subject = subjectOf(line.reimbursement_subject)
     const account = namesakes.has(normalizeNameKey(line.payee_name))
@@ -28,7 +29,7 @@ export function insertRegisterLines(db: Connection, lines: TableRow[]) {
       summary: subject?.default_summary,
       payee_account: account?.payee_account,
       payee_bank: account?.payee_bank,
-      created_at: formatLocalDateTime(now()),
+      created_at,
     })
     repos.invoice.insert(db, { ...defaults, ...line })
   }
