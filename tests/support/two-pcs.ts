@@ -42,12 +42,11 @@ export async function backUp(pc: TestCore): Promise<string> {
   return (await pc.request('backup:create-full')).filePath
 }
 
-/** As a new PC is set up, or an old one brought back; it can be paired afterwards. */
+/** As a new PC is set up, or an old one brought back. It must rebuild before it can be paired. */
 export async function restoreBackup(pc: TestCore, filePath: string) {
   await pc.queueDialogs(filePath, '保存后重启恢复', '确认恢复并重启')
   await pc.request('backup:restore-full')
   await pc.login()
-  await pc.request('sync:reset')
 }
 
 /** Also turns the automatic sync off. Answers the folder in which their packages lie. */

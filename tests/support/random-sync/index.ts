@@ -37,7 +37,10 @@ export async function runRandomSync(seed: number, stepCount = 100): Promise<stri
   await furnishOffice(p)
   await q.login()
   const dice = new Dice(seed)
-  if (!dice.below(3)) await restoreBackup(q, await backUp(p))
+  if (!dice.below(3)) {
+    await restoreBackup(q, await backUp(p))
+    await q.request('sync:reset')
+  }
   const run = new RandomRun([p, q], dice, new UnreliableFerry(await pairPcs(p, q), dice))
   try {
     await run.work(stepCount)

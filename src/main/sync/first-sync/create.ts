@@ -26,11 +26,13 @@ import {
 } from '../pairing/nodes.ts'
 import { noteOwnOffer } from '../pairing/own-offers.ts'
 import { readUnifiedSyncStatus } from '../status.ts'
+import { assertRebuiltAfterRestore } from './after-restore.ts'
 import { buildBaselinePayload, markBaselineExported } from './baseline.ts'
 
 /** On the PC whose data is complete. It is paired as soon as the file is written. */
 export function createInitialSyncPackage(): Promise<InitialSyncResult> {
   return runSyncOperation('创建首次同步', async () => {
+    assertRebuiltAfterRestore()
     const db = await getDatabase()
     assertBaselineComplete(db)
     if (findPeerSyncNode(db)) throw new Error('本实例已经完成首次同步，不能重复创建首次同步包')

@@ -33,11 +33,13 @@ import {
 import { isOwnOffer } from '../pairing/own-offers.ts'
 import { addSyncUidColumns } from '../schema.ts'
 import { readUnifiedSyncStatus } from '../status.ts'
+import { assertRebuiltAfterRestore } from './after-restore.ts'
 import { applyBaseline } from './baseline.ts'
 
 /** Replaces this PC's synced data by the other one's. The same file again goes on where it ended. */
 export function importInitialSyncPackage(): Promise<InitialSyncResult> {
   return runSyncOperation('导入首次同步', async () => {
+    assertRebuiltAfterRestore()
     const [filePath] = await shell().showOpenDialog({
       title: '选择基准端生成的首次同步数据包',
       filters: PACKAGE_FILE_FILTERS,
@@ -92,7 +94,7 @@ function assertOfferIsForThisPc(db: Connection, offer: InitialSyncOffer) {
     )
   if (readLeftPairings(db).includes(offer.syncPairId))
     throw new Error(
-      '本机重建首次同步时已经离开这次配对，这份首次同步包不能再用。请在数据完整的一台重新创建首次同步包',
+      '本机重建首次同步时已经离开这次配对，这份首次同步包不能再用。请在数据完整的一台重新创建首次同步包；那台还配着对的，要先在它上面也“重建首次同步”',
     )
   if (peer && self.syncPairId && self.syncPairId !== offer.syncPairId)
     throw new Error(
