@@ -64,6 +64,7 @@ const OPEN_TO_READERS: Partial<Record<Permission | 'everybody', string[]>> = {
     'insurance-assessment:preview',
     'insurance-assessment:results',
     'monthly-payroll:assert-pushable',
+    'monthly-payroll:find-month-left-open',
     'monthly-payroll:get-run-report',
     'monthly-payroll:get-salary-html',
     'monthly-payroll:inspect-source-periods',
