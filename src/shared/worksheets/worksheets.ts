@@ -164,11 +164,12 @@ export function worksheetColumnType({ controlType }: WorksheetField): 'REAL' | '
 
 /**
  * The value as it is stored: an account loses the blanks with which it was typed. So does 协议号, which
- * the unit pays to as to an account. 开户行及账号 holds words too, and stays.
+ * the unit pays to as to an account. 开户行及账号 holds words too, and stays; so do several accounts, each
+ * on a line of its own.
  */
 export function plainAccountValue<Value>(fieldName: string, value: Value): Value | string {
   const isAccount = /(账号|帐号|卡号|协议号)[*＊]?$/.test(fieldName)
-  return isAccount && typeof value === 'string' && !/\p{Script=Han}/u.test(value)
+  return isAccount && typeof value === 'string' && !/\p{Script=Han}|\n/u.test(value.trim())
     ? normalizeAccount(value)
     : value
 }
