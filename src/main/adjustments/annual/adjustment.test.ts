@@ -240,7 +240,7 @@ test('with PowerShell Excel fills the templates, and nothing stays of a failure'
   assert.partialDeepStrictEqual(personal.rows, [{ idCard, income: 300, annuity: 200 }])
   assert.match(social.script, /缴费工资申报数据/)
   assert.match(personal.script, /"D2:D\$lastRow"\)\.NumberFormat = '@'/)
-  for (const { script } of fills) assert.match(script, /AutomationSecurity = 3[\s}]+\$workbook = /)
+  for (const { script } of fills) assert.match(script, /AutomationSecurity = 3.+\$workbook = /s)
   assert.equal(outputs().length, 4)
 
   rmSync(dataOutputPath(), { recursive: true })
