@@ -86,10 +86,16 @@ test('a salary workbook with a column out of place, or a survivor without a tota
   const inserted = (rows: Cell[][], column: number) =>
     rows.map((row) => row.toSpliced(column, 0, null))
   const [title, unit, ...table] = 公办在职
-  const exchanged = [title, unit, ...table.map((row) => row.with(5, row[6]).with(6, row[5]))]
+  const exchange = (row: Cell[]) => row.with(5, row[6]).with(6, row[5])
+  const exchanged = [title, unit, ...table.map(exchange)]
+  const inYuan = table[0].map((header) => header && `${header}\n(元)`)
   const refused: [Record<string, Cell[][]>, RegExp][] = [
     [
       { 公办在职: exchanged },
+      /“公办在职”.*“薪级工资”在 F 列，应在 G 列；“岗位工资”在 G 列，应在 F 列/,
+    ],
+    [
+      { 公办在职: exchanged.with(2, exchange(inYuan)) },
       /“公办在职”.*“薪级工资”在 F 列，应在 G 列；“岗位工资”在 G 列，应在 F 列/,
     ],
     [{ 公办在职: inserted(公办在职, 1) }, /“岗位工资”在 G 列，应在 F 列；.*等 24 列/],
@@ -105,6 +111,10 @@ test('a salary workbook with a column out of place, or a survivor without a tota
   await parseSalaryWorkbook(workbook({ 公办在职: exchanged }))
   const renamed = 公办在职.with(2, 公办在职[2].with(12, '补扣工资').with(26, '其他扣款'))
   await parseSalaryWorkbookToPay(workbook({ 公办在职: renamed.toSpliced(2, 0, groups), 遗补 }))
+  // The employer's share follows.
+  const ownNames = 公办在职[2].with(19, '养老保险8%').with(20, '职业年金4%')
+  const shares = [...ownNames, '养老保险', '职业年金']
+  await parseSalaryWorkbookToPay(workbook({ 公办在职: 公办在职.with(2, shares) }))
 })
 
 test('rows keep their sheet numbers and merged periods where the data begins at C4', async () => {

@@ -5,7 +5,7 @@ import { isIdCard18 } from '../../../shared/identity.ts'
 import { formatMoneyZh } from '../../../shared/money.ts'
 import type { SalaryWorkbookPerson } from '../../../shared/payroll/sources/sources.ts'
 import { sumOfPeople } from '../../../shared/payroll/tables/salary-people.ts'
-import { normalizeHeaderText, toTrimmedText } from '../../../shared/text.ts'
+import { normalizeHeaderText } from '../../../shared/text.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'
 import { type Grid, sheetToRowArrays } from './grid.ts'
 import {
@@ -65,10 +65,14 @@ function describeMisplaced(sheet: WorkbookSheet, columns: Columns): string[] {
     ]),
   )
   const headers = readLowestHeaders(sheetToRowArrays(sheet))
-  const placeOf = (header = '') => places.get(normalizeHeaderText(header))
+  const lastPlace = Math.max(...places.values())
   const misplaced = headers.flatMap((header, column) => {
-    const place = placeOf(header)
-    if (place === undefined || place === column || placeOf(headers[place]) === place) return []
+    const place = places.get(header)
+    if (place === undefined || place === column) return []
+    const inPlace = headers[place]
+    if (places.get(inPlace) === place) return []
+    // The employer's share or last month's pay may follow, beside own columns with names of the unit.
+    if (column > lastPlace && inPlace && !places.has(inPlace)) return []
     return `“${header}”在 ${columnLetter(column)} 列，应在 ${columnLetter(place)} 列`
   })
   if (misplaced.length < 2) return []
@@ -78,14 +82,18 @@ function describeMisplaced(sheet: WorkbookSheet, columns: Columns): string[] {
   ]
 }
 
-/** Of each column the lowest text above the first person: group headers stand higher. */
+/**
+ * Of each column the lowest text above the first person, for group headers stand higher. Column
+ * numbers, rates and 元 may stand below.
+ */
 function readLowestHeaders(grid: Grid): string[] {
   const firstPerson = grid.findIndex((cells) => cells.some(isIdCard18))
   const rows = grid.slice(0, Math.max(firstPerson, 0)).reverse()
   const width = Math.max(0, ...rows.map(({ length }) => length))
   return Array.from({ length: width }, (_, column) => {
-    const texts = rows.map((cells) => toTrimmedText(cells[column]))
-    // Columns may be numbered below their headers.
-    return texts.find((text) => text && Number.isNaN(Number(text))) ?? ''
+    const texts = rows.map((cells) =>
+      normalizeHeaderText(cells[column] ?? '').replace(/（元）$|^元$/, ''),
+    )
+    return texts.find((text) => /\p{L}/u.test(text)) ?? ''
   })
 }
