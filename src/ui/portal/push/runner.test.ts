@@ -391,8 +391,15 @@ test('without a login nothing is sent or in doubt, and the run says so', async (
     assert.match(written.join(), /^batch failed 一体化没有登录[^,]*,hired failed$/)
   }
   login.logins = logins
+  const assertPushed = async () =>
+    assert.deepEqual((await push([insurance])).written, ['insurance queued', 'insurance success'])
   portal.misbehave('userSession/user', { answer: 502 })
-  assert.deepEqual((await push([insurance])).written, ['insurance queued', 'insurance success'])
+  await assertPushed()
+  // An edition that does not know the address leads to its start page.
+  portal.behave()
+  for (let asked = 0; asked < 2; asked++)
+    portal.misbehave('userSession/user', { answer: page('首页', '张三，退出登录'), times: 1 })
+  await assertPushed()
 })
 
 test('a payment whose page was gone before it set out is not in doubt', async () => {

@@ -5,6 +5,7 @@ import type {
   PortalPushPipelineRequest,
 } from '../../../shared/portal/push-items.ts'
 import { messageOf } from '../../../shared/text.ts'
+import { LOOKS_LIKE_LOGIN } from '../scripts/common/login.ts'
 import { checkPortalBeforePush, runFullAutoReviewStage } from './pipeline.ts'
 import { isLoggedOut } from './step-script.ts'
 import { runSteps, type StepResult, stopMessageOf } from './steps.ts'
@@ -20,7 +21,6 @@ const VIEW_MS = 45_000
 const NO_VIEW = '0101 业务操作 webview 尚未就绪，推送任务已停止，请重新触发'
 const NOT_LOGGED_IN =
   '一体化没有登录，或者登录已经失效，本次什么都没有发送。请在“一体化系统”里登录，再重新推送'
-const LOOKS_LIKE_LOGIN = /\/login|\/sso|passport|signin/i
 
 /** Never fails: whatever goes wrong is logged and shown. */
 export async function runPortalPushQueue(
