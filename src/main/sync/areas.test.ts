@@ -23,6 +23,7 @@ import {
   syncUntilStill,
 } from '../../../tests/support/two-pcs.ts'
 import { eventually } from '../../../tests/support/waiting.ts'
+import type { TemporaryPayrollOutputListItem } from '../../shared/temp-payroll/outputs.ts'
 
 const [travel, cloud] = await Promise.all([startTravelService(), startCaptureCloud()])
 const env = { ...PAYDAY_PC.env, ...travel.env, ...cloud.env }
@@ -128,6 +129,31 @@ test('a school-hired month is closed from the other PC’s package, and that clo
   await assertInStep(p, q)
   const { status, rows } = await ledgerOf(q, '2025-02')
   assert.deepEqual([status, rows.length], ['archived', 2])
+})
+
+test('a school-hired voucher that the other PC has pushed is never unknown or deleted here', async () => {
+  const period = '2024-10'
+  const listOn = async (pc: TestCore): Promise<TemporaryPayrollOutputListItem[]> =>
+    (await pc.request('temporary-payroll:list-outputs')).filter(
+      (output: TemporaryPayrollOutputListItem) => output.period === period,
+    )
+  await saveLedger(q, period)
+  const { outputId } = await generatePackage(q, period)
+  await assertInStep(p, q)
+  const [{ id }] = await listOn(p)
+  await p.request('temporary-payroll:delete-outputs', { outputId: id })
+  const push = (status: string, attemptId?: string) =>
+    q.request('temporary-payroll:set-voucher-push', { outputId, status, attemptId })
+  await push('success', (await push('queued')).attemptId)
+  await sync(q)
+  assert.equal((await sync(p)).conflicts, 1)
+
+  await p.request('temporary-payroll:export-report-excel', { period, version: 1 })
+  const [anew] = await listOn(p)
+  assert.ok(anew.isPushedElsewhere)
+  await assert.rejects(decideAll(p, 'keep-local'), /已经推送过.*“采用对端”/)
+  await decideAll(p, 'take-peer')
+  assert.ok((await listOn(p)).some(({ pushStatus }) => pushStatus === 'success'))
 })
 
 test('a trip that both PCs fetch is one record, and is paid only once', async () => {

@@ -66,6 +66,8 @@ export interface TemporaryPayrollOutputListItem {
   pushStatus?: SchoolHirePushStatus
   /** A backup was restored in or after its salary month: it may have been pushed all the same. */
   isPushUntraced?: true
+  /** A sync conflict tells that the other PC has pushed the salary month, or may have. */
+  isPushedElsewhere?: true
   peopleCount?: number
   grossPay?: number
   personalDeduction?: number

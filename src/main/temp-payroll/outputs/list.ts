@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { isRecord } from '../../../shared/json.ts'
+import { isRecord, parseJsonRecord } from '../../../shared/json.ts'
 import { isPositiveInteger } from '../../../shared/numbers.ts'
 import { isMonthKey, monthAfter, type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import {
@@ -41,10 +41,14 @@ export type StoredOutput = NonNullable<ReturnType<typeof findTemporaryPayrollOut
 export function listTemporaryPayrollOutputs(db: Connection): TemporaryPayrollOutputListItem[] {
   if (!readTemporaryPayrollUnitContext(db).enabled) return []
   const paths = readLocalPaths(db)
+  const monthsPushedElsewhere = listMonthsPushedElsewhere(db)
   // Sorted here: the database would copy every snapshot to sort them.
   return selectOutputs(db, 'TRUE')
     .sort((a, b) => b.generatedAt.localeCompare(a.generatedAt) || b.id - a.id)
-    .map((row) => listItemOf(row, paths))
+    .map((row) => {
+      const item = listItemOf(row, paths)
+      return monthsPushedElsewhere.has(item.period) ? { ...item, isPushedElsewhere: true } : item
+    })
 }
 
 /** One output of the unit; `filePath` is the recorded one, whether or not the file is still there. */
@@ -123,6 +127,13 @@ function selectOutputs(db: Connection, whereSql: string, params: SqlValue[] = []
     ...row,
     ...joinVoucherPushes(row, rivals.get(row.syncUid) ?? {}),
   }))
+}
+
+/** By the other PC, which may have pushed what was deleted here meanwhile. */
+function listMonthsPushedElsewhere(db: Connection): Set<unknown> {
+  const rivals = [...readRivalVersions(db, 'temporary_payroll_outputs').values()]
+  const pushed = rivals.filter((rival) => joinVoucherPushes({}, rival).voucher_json)
+  return new Set(pushed.map(({ report_json }) => parseJsonRecord(String(report_json))?.period))
 }
 
 /** The newest of each role. */

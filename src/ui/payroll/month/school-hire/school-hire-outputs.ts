@@ -40,7 +40,7 @@ export function salarySheetRequest({
 
 /** Another package of the same salary month would book that pay a second time. */
 export function pushQuestion(output: Output, outputs: readonly Output[]) {
-  const { pushStatus, period, version, isPushUntraced } = output
+  const { pushStatus, period, version, isPushUntraced, isPushedElsewhere } = output
   if (pushStatus === 'success') return '此校聘凭证已成功推送。确认仍要重复推送吗？'
   if (pushStatus === 'failed')
     return '上次校聘凭证未确认成功，请先核对门户中是否已入账，避免重复。确认推送吗？'
@@ -48,10 +48,14 @@ export function pushQuestion(output: Output, outputs: readonly Output[]) {
   const sent = outputs.find(
     (one) => one.period === period && (one.pushStatus ?? 'pending') !== 'pending',
   )
-  if (!sent && !isPushUntraced) return question
-  const doubt = sent
-    ? `该月工资第${sent.version}版的凭证（报账月份${sixDigitMonth(sent.reportPeriod)}）曾经推送`
-    : '恢复过备份，无法确定该月校聘凭证是否推送过'
+  const doubts = [
+    sent &&
+      `该月工资第${sent.version}版的凭证（报账月份${sixDigitMonth(sent.reportPeriod)}）曾经推送`,
+    isPushedElsewhere && '另一台电脑推送过或可能推送过该月校聘凭证，「同步数据」里有待处理的冲突',
+    isPushUntraced && '恢复过备份，无法确定该月校聘凭证是否推送过',
+  ]
+  const doubt = doubts.find(Boolean)
+  if (!doubt) return question
   return `${doubt}，请先核对门户中是否已入账，避免重复。${question}`
 }
 
