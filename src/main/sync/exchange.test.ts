@@ -291,6 +291,24 @@ test('a push counts on the other PC before and after a conflict, whatever is kep
   }
 })
 
+test('a batch that the other PC has pushed and reverted counts before the conflict is decided', async () => {
+  const id = await askReimbursement(p, 'crud:insert', 'invoice', sampleInvoice(810))
+  await assertInStep(p, q)
+  const pushed = await reimburse(p, id, '2025-03-18')
+  await report(p, pushed, 'success')
+  await askReimbursement(p, 'reimbursement:revertBatch', pushed, 'ok')
+  const [idOnQ] = await selectColumn(q, 'SELECT MAX(id) FROM invoice')
+  await askReimbursement(q, 'crud:update', 'invoice', idOnQ, { summary: '改过的摘要' })
+  await sync(p)
+  assert.equal((await sync(q)).conflicts, 1)
+  const anew = await reimburse(q, idOnQ, '2025-03-19')
+  const doubts = await doubtsOf(q, anew)
+  assert.match(doubts.join(), new RegExp(`已撤销的批次 ${pushed} 中`))
+  await decideAll(q, 'keep-local')
+  await assertInStep(p, q)
+  for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, anew), doubts)
+})
+
 test('once it is decided which batch pays an invoice, the other one names the way out', async () => {
   const numbers = [801, 802, 803]
   for (const number of numbers)

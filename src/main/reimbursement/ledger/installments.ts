@@ -6,12 +6,14 @@ import {
   INVOICE_OPEN,
   INVOICE_REIMBURSED,
   isInvoiceOpen,
+  joinLedgers,
   parseReimbursementEntries,
   snapshotOf,
   summarizeInvoiceLedger,
 } from '../../../shared/reimbursement/ledger.ts'
-import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 import {
   cancelReimbursementSourcesOfBatch,
   listCancelledBatchesOfSource,
@@ -66,18 +68,20 @@ export function listBatchDetailRows(db: Connection, batchNo?: string): LedgerLin
   return lines.concat(listReimbursementSourceItems(db, batchNo))
 }
 
-/** The reverted batches that held the line's invoice or journey before. */
+/** The reverted batches that held the line's invoice or journey before, on either PC. */
 export function listRevertedBatchesOf(db: Connection, line: LedgerLine): string[] {
   const { sourceType, sourceId } = line
   if (sourceType !== 'invoice') return listCancelledBatchesOfSource(db, sourceType, sourceId)
-  return entriesOf(db, line)
+  const invoice = readLedger(db, line)
+  const rival = readRivalVersions(db, 'invoice').get(textOf(invoice.sync_uid)) ?? {}
+  return parseReimbursementEntries({ ...invoice, ...joinLedgers(invoice, rival) })
     .filter(({ cancelled, outvoted }) => cancelled && !outvoted)
     .map(({ batchNo }) => batchNo)
 }
 
 /** The batches in which the other PC, or this one, had reimbursed the line's invoice too. */
 export function listOutvotedBatchesOf(db: Connection, line: LedgerLine): string[] {
-  const outvoted = entriesOf(db, line).filter((entry) => entry.outvoted)
+  const outvoted = parseReimbursementEntries(readLedger(db, line)).filter((it) => it.outvoted)
   return outvoted.map(({ batchNo }) => batchNo)
 }
 
@@ -111,10 +115,10 @@ export function revertReimbursementBatch(db: Connection, batchNo: string): numbe
   return count + cancelReimbursementSourcesOfBatch(db, batchNo)
 }
 
-function entriesOf(db: Connection, { sourceType, sourceId }: LedgerLine) {
-  const sql = 'SELECT reimbursement_entries FROM invoice WHERE id = ?'
-  const invoice = sourceType === 'invoice' ? db.get<StoredRow>(sql, [sourceId]) : undefined
-  return parseReimbursementEntries(invoice ?? {})
+/** Nothing for a journey. */
+function readLedger(db: Connection, { sourceType, sourceId }: LedgerLine): TableRow {
+  const sql = 'SELECT sync_uid, reimbursement_entries FROM invoice WHERE id = ?'
+  return (sourceType === 'invoice' && db.get<TableRow>(sql, [sourceId])) || {}
 }
 
 function listLedgers(db: Connection): StoredRow[] {
