@@ -10,13 +10,13 @@ test('net pay differs by a person, or only by what formulas leave unrounded', ()
     idCard: ID_CARDS[name],
     values: { 实发合计: 4385 },
   }))
-  const reasonOf = (total: number, ofSecond: number) =>
+  const reasonOf = (total: number, ofSecond?: number) =>
     whyActualPayDiffers(
       {
         active: { 实发工资合计: total },
         activePeople: [
           workbookPerson('甲', { 实发合计: 4385 }),
-          workbookPerson('乙', { 实发合计: ofSecond }),
+          ...(ofSecond ? [workbookPerson('乙', { 实发合计: ofSecond })] : []),
         ],
       } as unknown as ParsedSalaryWorkbook,
       inTable,
@@ -24,5 +24,6 @@ test('net pay differs by a person, or only by what formulas leave unrounded', ()
     )
   assert.match(reasonOf(8770.12, 4385.01) ?? '', /ROUND\(…, 2\)/)
   assert.match(reasonOf(8760, 4375) ?? '', /^乙 .*4,375.00.*4,385.00$/)
+  assert.match(reasonOf(4385) ?? '', /没有 乙，.*4,385.00。.*点“退休”/)
   assert.equal(reasonOf(8770, 4385), undefined)
 })

@@ -44,6 +44,10 @@ export function whyActualPayDiffers(
   )
   if (other)
     return `${other.name} 的实发合计在工资表中是 ${money(payOf(other))}，在「在职工资」中是 ${money(storedPayOf(other))}`
+  const listed = new Set(activePeople.map(({ idCard }) => resolveIdCard(idCard)))
+  const unlisted = tablePeople.find((person) => payOf(person) && !listed.has(person.idCard))
+  if (unlisted)
+    return `工资表中没有 ${unlisted.name}，「在职工资」中此人的实发合计是 ${money(payOf(unlisted))}。如果此人已经退休，请在「在职工资」中选中此人，点“退休”；已经离职或调出的，请从中删除`
   const difference = active.实发工资合计 - sumOfPeople(tablePeople, '实发合计')
   return roundMoney(difference) && Math.abs(difference) <= MOST_ROUNDING * activePeople.length
     ? '工资表的公式算出了不足一分的零头，每人发到分，加起来就和合计不同。请把工资表中计算金额的公式改为 ROUND(…, 2)，保存后重试'
