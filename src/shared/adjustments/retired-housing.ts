@@ -74,7 +74,8 @@ export function compareRetiredHousingAllowances<Row extends RetiredHousingRow>(m
     const [before, second] = findPreviousRows(row, own, previousRows.get(row.idCard) ?? [])
     const previous = before?.housing.state === 'value' ? before.housing.value : 0
     // A further row is for another allowance.
-    if (row.housing.state === 'missing' && own.length > 1 && !previous) continue
+    const main = own.find(({ housing }) => housing.state === 'value') ?? own[0]
+    if (row.housing.state === 'missing' && row !== main && !previous) continue
     if (row.housing.state !== 'value') diff.invalidCurrent.push(row)
     else if (second || before?.housing.state === 'invalid') diff.unresolvedPrevious.push(row)
     else {

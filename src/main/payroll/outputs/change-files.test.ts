@@ -327,6 +327,8 @@ test('a second row for another allowance changes no housing subsidy, and keeps n
     ])
   }
   assert.deepEqual(march(retiree('002', 210))[0], [[], changed])
+  const withoutAny = ['001', '002'].map((batch) => rowOf('乙', batch, { 住房补贴: null }))
+  assert.match(march(...withoutAny).join(), /：乙 的住房补贴为空/)
 })
 
 test("last month's files are recalled until their push is recorded", () => {
