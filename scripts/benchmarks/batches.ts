@@ -8,6 +8,7 @@ import { writeJsonSetting } from '../../src/main/app/settings/index.ts'
 import { listBatches } from '../../src/main/reimbursement/batches/lists.ts'
 import { loadBatchReportWithNotes } from '../../src/main/reimbursement/batches/stored-report.ts'
 import { prepareReimbursementTables } from '../../src/main/reimbursement/index.ts'
+import { prepareUnifiedSyncSchema } from '../../src/main/sync/index.ts'
 import { openBusiness } from '../../tests/support/business.ts'
 import { SCHOOL_UNIT } from '../../tests/support/school.ts'
 import {
@@ -22,6 +23,7 @@ const ROUNDS = 15
 await using business = await openBusiness()
 const { db } = business
 await prepareReimbursementTables()
+await transact(prepareUnifiedSyncSchema)
 await transact((db) => writeJsonSetting(db, 'unit', SCHOOL_UNIT))
 await transact(storeTenYearsOfInvoices)
 

@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import { sumMoney } from '../../../shared/money.ts'
 import { periodOfKey } from '../../../shared/periods.ts'
 import type { ArchivedInvoiceFilter, BatchSummary } from '../../../shared/reimbursement/batches.ts'
@@ -16,7 +17,10 @@ export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] 
   const lines = listBatchDetailRows(db).filter(
     ({ batchNo, date }) => batchNo && date.startsWith(yearMonth ?? ''),
   )
-  return [...Map.groupBy(lines, ({ batchNo }) => batchNo)]
+  const batches = [...Map.groupBy(lines, ({ batchNo }) => batchNo)]
+  const months = distinct(batches.map(([, [{ date }]]) => date.slice(0, 7)))
+  const untracedMonths = new Set(months.filter(isPushUntraced))
+  return batches
     .sort(([a], [b]) => (a < b ? 1 : -1))
     .map(([batchNo, own]) => ({
       ...states.get(batchNo),
@@ -25,7 +29,7 @@ export function listBatches(db: Connection, yearMonth?: string): BatchSummary[] 
       total_amount: sumMoney(own.map(({ amount }) => amount)),
       date: own[0].date,
       ...(own.every(({ sourceType }) => sourceType !== 'invoice') && { isTravelOnly: true }),
-      ...(isPushUntraced(own[0].date) && { isPushUntraced: true }),
+      ...(untracedMonths.has(own[0].date.slice(0, 7)) && { isPushUntraced: true }),
     }))
 }
 
