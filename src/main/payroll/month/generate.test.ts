@@ -178,7 +178,7 @@ const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [
   [
     'earnings without a voucher line',
     () => core.sql('UPDATE 在职工资 SET 绩效工资 = 100'),
-    /自动复核未通过[\s\S]*王文华 的应发工资是 5,810.00，[^。]+合计 5,710.00。[^。]+用途明细合计 金额不一致：源表 6,710.00，报表 6,810.00，差额 -100.00/,
+    /自动复核未通过.*\n王文华 的应发工资是 5,810.00，[^。]+合计 5,710.00。[^。]+用途明细合计 金额不一致：源表 6,710.00，报表 6,810.00，差额 -100.00/,
   ],
   [
     'a typed deduction of somebody whom the tax list lacks',

@@ -55,6 +55,10 @@ export function runPayrollAutoReview(input: ReviewInput, time: Date): PayrollRec
     for (const finding of findings)
       issues.push({ checkKey: key, checkName: name, category, ...finding })
   }
+  // What has stopped the month stands before mere reminders of other checks.
+  const failed = checks.filter((check) => check.status === 'failed').map(({ key }) => key)
+  const rank = ({ checkKey }: ReviewIssue) => (failed.includes(checkKey) ? 0 : 1)
+  issues.sort((one, other) => rank(one) - rank(other))
   const status = statusOf(issues)
   const faults = status === 'failed' && input.salary ? listWorkbookFaults(input.salary) : []
   const errors = issues.filter(({ severity }) => severity === 'error').length
