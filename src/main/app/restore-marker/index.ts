@@ -6,7 +6,6 @@ export {
   markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
-  readRestoredAt,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
   settleRestoreInFuture,
