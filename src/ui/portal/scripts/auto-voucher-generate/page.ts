@@ -70,8 +70,8 @@ export function savedFrom(page: Document): Set<string> {
 }
 
 /**
- * Has the list read again, and answers how to do so once more when new rows have come, if only none.
- * A page that fills its list itself ignores the grid's own `reload`.
+ * Has the list read again and answers the way that worked, for later; nothing if the list stayed old.
+ * An answer without rows works too. A page that fills its list itself ignores the grid's own `reload`.
  */
 export async function renewList(page: Document): Promise<(() => Promise<boolean>) | undefined> {
   const grid = findBillGrid(page)?.grid

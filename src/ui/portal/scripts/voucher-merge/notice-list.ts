@@ -103,7 +103,8 @@ export function readSelected(page: Document): SelectedNotices {
 
 /**
  * Whether the list shows others than these: more rows, or new ones in the place of some that a
- * colleague has registered or that have moved to the next page.
+ * colleague has registered or that have moved to the next page. Where none is known, the keys are
+ * taken to have changed, not the notices.
  */
 export function showsOthers(page: Document, { count, keys }: SelectedNotices): boolean {
   const shown = noticeGrid(page)?.rows().map(rowKeyOf).filter(Boolean)
