@@ -6,7 +6,7 @@ import {
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
 import { roundMoney } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
-import { toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
+import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
 import { placeInLine, type RegisterColumn, type RegisterSheet } from './sheet.ts'
@@ -26,7 +26,6 @@ export interface RegisterLine {
 
 const NO_TEXTS: RegisterColumn[] = ['pay_amount', 'amount', 'invoice_date']
 const NO_RESULT = '公式没有保存计算结果'
-const TOTAL = /^(合计|总计|小计|共计)/
 /** Also 本页小计, which may lie within the merged cells of the lines that it sums up. */
 const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
 
@@ -40,7 +39,7 @@ export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
     const ownTexts = textsOfLine(register, row)
     const firstText = withoutBlanks(cells.find((cell) => /\p{L}/u.test(cell ?? '')))
     const subject = withoutBlanks(ownTexts.reimbursement_subject)
-    if (TOTAL.test(firstText) && (!subject || subject === firstText)) return []
+    if (isTotalLabel(firstText) && (!subject || subject === firstText)) return []
 
     const line = readLine(ANY_TOTAL.test(firstText) ? register : spread, row)
     return line && (line.amount || Object.keys(ownTexts).length) ? line : []
