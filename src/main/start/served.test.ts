@@ -151,7 +151,7 @@ const UNAUDITED = [
   'reimbursement:reimbursement:listPushDoubts',
 ]
 
-test('readers may send just these requests, as may those who wipe, restore, close, pair or pay', () => {
+test('just these requests are open to readers, and just these need a right to wipe, close or pay', () => {
   for (const [right, channels] of Object.entries({ ...OPEN_TO_READERS, ...CLOSELY_GUARDED }))
     assert.deepEqual(
       channelsWith(({ permission }) => (permission ?? 'everybody') === right),
