@@ -2,7 +2,6 @@
 
 import { normalizeNameKey } from '../../../shared/identity.ts'
 import { formatMoneyZh } from '../../../shared/money.ts'
-import { temporaryPersonKey } from '../../../shared/temp-payroll/people.ts'
 import {
   computeTemporaryPayrollRowTotals,
   type TemporaryPayrollRow,
@@ -14,6 +13,7 @@ import {
   explainDifference,
   findKeptAmounts,
   type ImportedPerson,
+  keyOf,
   pairWithMonth,
   RENAME_COLUMNS,
 } from './stated-totals.ts'
@@ -168,16 +168,8 @@ function cutAccounts({ sheet }: SheetAndMonth): string[] {
   ]
 }
 
-function keyOf(row: TemporaryRowContent): string {
-  return temporaryPersonKey(row).key
-}
-
-function netPayOf(row: TemporaryRowContent): number {
-  return computeTemporaryPayrollRowTotals(row).netPay
-}
-
 function netPayText(row: TemporaryRowContent): string {
-  return formatMoneyZh(netPayOf(row))
+  return formatMoneyZh(computeTemporaryPayrollRowTotals(row).netPay)
 }
 
 function isNearly(a: number, b: number): boolean {

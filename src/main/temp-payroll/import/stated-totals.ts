@@ -29,6 +29,11 @@ type StatedTotal = Pick<(typeof DECLARED_TOTALS)[number], 'total'>
 /** For columns that no field takes. */
 export const RENAME_COLUMNS = '请把没有读入的列改成程序认识的名称，如“津贴补贴”，保存后重新导入'
 
+/** The same for a line of the sheet and its row of the month. */
+export function keyOf(row: TemporaryRowContent): string {
+  return temporaryPersonKey(row).key
+}
+
 export function pairWithMonth(
   sheetRows: readonly TemporarySheetRow[],
   existing: readonly TemporaryPayrollRow[],
@@ -108,8 +113,4 @@ function withoutNewerTax({ sheetRow, stored, row }: ImportedPerson): TemporaryRo
 /** Such as “课时费” 500.00、“餐补” 60.00 */
 function namedAmountsText(amounts: readonly NamedAmount[]): string {
   return amounts.map(({ name, amount }) => `“${name}” ${formatMoneyZh(amount)}`).join('、')
-}
-
-function keyOf(row: TemporaryRowContent): string {
-  return temporaryPersonKey(row).key
 }
