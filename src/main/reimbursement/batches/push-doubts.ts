@@ -17,17 +17,14 @@ import { listAccountsOf } from '../payee-accounts.ts'
 import { readReimbursementBatchState } from './batch-row.ts'
 import { isPushUntraced } from './lists.ts'
 
-/** What the rooms above know of a line; they hand it in. */
-interface LineChecks {
-  /** What is amiss with its journey, as a sentence. */
-  describeJourneyChange(db: Connection, line: LedgerLine): string | undefined
-}
+type JourneyCheck = (db: Connection, line: LedgerLine) => string | undefined
 
 const NAMED_PAYEES = 5
-const checks: LineChecks = { describeJourneyChange: () => undefined }
+let describeJourneyChange: JourneyCheck | undefined
 
-export function useLineChecks(given: LineChecks) {
-  Object.assign(checks, given)
+/** What is amiss with a line's journey, as a sentence. The room that knows lies above and hands it in. */
+export function useJourneyCheck(check: JourneyCheck) {
+  describeJourneyChange = check
 }
 
 /** One sentence for each reason, the gravest first; in an ordinary month there is none. */
@@ -38,7 +35,7 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
     ...earlierPushesOf(db, lines),
     ...outvotedPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
-    ...lines.flatMap((line) => checks.describeJourneyChange(db, line) ?? []),
+    ...lines.flatMap((line) => describeJourneyChange?.(db, line) ?? []),
     ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
   ]
 }

@@ -1,7 +1,7 @@
 import { requests } from '../../../shared/requests/index.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
 import { handle, runWhenFree } from '../../app/requests/index.ts'
-import { useLineChecks } from '../../reimbursement/index.ts'
+import { useJourneyCheck } from '../../reimbursement/index.ts'
 import { confirmTravelReimbursementBatch, prepareTravelReimbursementBatch } from './batch.ts'
 import { describeJourneyChange } from './batch-check.ts'
 import {
@@ -14,7 +14,7 @@ import { fetchTravelApplications, testTravelApplicationsFetch } from './service.
 import { travelServiceBaseUrl } from './service-settings.ts'
 
 export function registerTravelReimbursementIpc() {
-  useLineChecks({ describeJourneyChange })
+  useJourneyCheck(describeJourneyChange)
   handle(requests.getTravelIntegrationStatus, () => ({ centerUrl: travelServiceBaseUrl() }))
   handle(requests.testTravelIntegration, testTravelApplicationsFetch)
   handle(requests.listTravelApplications, async (filter) => {
