@@ -16,6 +16,8 @@ interface PayeeAccounts {
 /** By the payee's name, as `normalizeNameKey` has it. */
 export type BankMap = ReadonlyMap<string, PayeeAccounts>
 
+/** The `import_status` of an invoice that was a line of a register. */
+export const IMPORTED_FROM_REGISTER = 'EXCEL_IMPORTED'
 /** In an invoice's notes, it makes list and form show the amount as doubtful. */
 export const AMOUNT_CHECK_TAG = '[金额需核对]'
 const SEARCHED_COLUMNS = ['invoice_no', 'seller_name', 'payee_name', 'remark']

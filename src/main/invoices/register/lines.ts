@@ -1,6 +1,7 @@
 import { BANK_CHECK_TAG } from '../../../shared/invoices/bank-defaults.ts'
 import type { RegisterImportCounts } from '../../../shared/invoices/intake.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
+import { IMPORTED_FROM_REGISTER } from '../../../shared/invoices/rows.ts'
 import { INVOICE_OPEN } from '../../../shared/reimbursement/ledger.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 import type { Workbook } from '../../workbooks/index.ts'
@@ -20,7 +21,7 @@ const FROM_REGISTER = {
   verify_source: 'excel',
   amount_source: 'manual',
   amount_kind: 'pay_amount',
-  import_status: 'EXCEL_IMPORTED',
+  import_status: IMPORTED_FROM_REGISTER,
 }
 
 /** The workbook must have been read with `cellDates`. */

@@ -1,7 +1,11 @@
 /** A register that has grown brings back its old lines, and 全选 would pay them a second time. */
 
 import { h } from 'vue'
-import { displayPayeeName, payAmountOf } from '../../../shared/invoices/rows.ts'
+import {
+  displayPayeeName,
+  IMPORTED_FROM_REGISTER,
+  payAmountOf,
+} from '../../../shared/invoices/rows.ts'
 import {
   mayBeSameInvoice,
   softDuplicateQueryOf,
@@ -13,8 +17,6 @@ import { lastInstallmentOf } from '../../../shared/reimbursement/ledger.ts'
 import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
 import { confirmDeed } from '../../kit/index.ts'
-
-const FROM_REGISTER = 'EXCEL_IMPORTED'
 
 /** What an invoice may resemble. */
 const OTHERS = ['已报销', '同时选中'] as const
@@ -72,6 +74,6 @@ async function findRepeat(
 
 /** Two equal bills in one register are two bills. */
 function isFromEarlierRegister(other: StoredRow, invoice: StoredRow): boolean {
-  const isImported = [other, invoice].every((it) => it.import_status === FROM_REGISTER)
+  const isImported = [other, invoice].every((it) => it.import_status === IMPORTED_FROM_REGISTER)
   return isImported && textOf(other.created_at) < textOf(invoice.created_at)
 }
