@@ -76,9 +76,9 @@ function describeMisplaced(sheet: WorkbookSheet, columns: Columns): string[] {
     return `“${header}”在 ${columnLetter(column)} 列，应在 ${columnLetter(place)} 列`
   })
   if (misplaced.length < 2) return []
-  const more = misplaced.length > LISTED_COLUMNS ? `等 ${misplaced.length} 列` : ''
+  const more = misplaced.length > LISTED_COLUMNS ? `；等 ${misplaced.length} 列` : ''
   return [
-    `工资表“${sheet.name}”的列不在原位：${misplaced.slice(0, LISTED_COLUMNS).join('；')}${more && `；${more}`}`,
+    `工资表“${sheet.name}”的列不在原位：${misplaced.slice(0, LISTED_COLUMNS).join('；')}${more}`,
   ]
 }
 
