@@ -1,3 +1,4 @@
+import type { SchoolHireLedger } from '../../../shared/payroll/split/tax-scope.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import {
   findTemporaryPayrollPeriod,
@@ -6,7 +7,7 @@ import {
 } from '../../temp-payroll/ledger/index.ts'
 
 /** Nothing when the unit has no school-hired staff; no rows when the month's ledger is not saved. */
-export function loadSchoolHireLedger(periodKey: string) {
+export function loadSchoolHireLedger(periodKey: string): SchoolHireLedger | undefined {
   const db = getDatabaseSync()
   const { enabled, unitKey } = readTemporaryPayrollUnitContext(db)
   if (!enabled) return undefined

@@ -69,18 +69,11 @@ export async function reloadCurrentTaxSource(
 }
 
 function scopeOfTaxFile(tax: ParsedTaxFile, basis: PersonalInsuranceBasis, salaryMonth: string) {
-  const ledger = loadSchoolHireLedger(salaryMonth)
   const leftOut = findTaxLeftOut(tax, tax.furtherLists, basis.idCards, salaryMonth)
   if (leftOut) throw new Error(leftOut)
   if (!tax.periods.every((range) => rangeIsExactlyMonth(range, salaryMonth)))
     throw new Error(`个税所属期与${salaryMonth}校聘工资不一致`)
-  return buildTaxPersonnelScope(
-    tax,
-    basis.idCards,
-    ledger?.rows ?? [],
-    salaryMonth,
-    ledger?.isClosed ?? false,
-  )
+  return buildTaxPersonnelScope(tax, basis.idCards, salaryMonth, loadSchoolHireLedger(salaryMonth))
 }
 
 async function splitDeclaration(
@@ -99,7 +92,7 @@ async function splitDeclaration(
   } catch (cause) {
     if (schoolRows?.length !== 0) throw cause
     throw new Error(
-      `${messageOf(cause)}\n${periodKey}校聘保险台账未保存，不能使用${monthBefore(periodKey)}工资中的保险金额替代本期依据。`,
+      `${messageOf(cause)}\n${periodKey}校聘保险台账未保存，不能使用${monthBefore(periodKey)}工资中的保险金额替代本期依据。本月有校聘人员参保的，请先在“校聘工资”中录入或导入${periodKey}的工资，再重试。`,
       { cause },
     )
   }

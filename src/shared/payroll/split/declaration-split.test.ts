@@ -189,8 +189,8 @@ function scopeOf(taxes: [Someone, number][], personalTax: number | null = null) 
     taxAmount,
     rowNumber: index + 2,
   }))
-  const ledger = [schoolRow({ otherDeductions: { personalTax } })]
-  return buildTaxPersonnelScope({ rows }, BASIS.idCards, ledger, '2025-02', false)
+  const ledger = { rows: [schoolRow({ otherDeductions: { personalTax } })], isClosed: false }
+  return buildTaxPersonnelScope({ rows }, BASIS.idCards, '2025-02', ledger)
 }
 
 test('a stranger without tax is only unmatched', () => {
@@ -208,7 +208,7 @@ test('a stranger without tax is only unmatched', () => {
 test('whoever has joined the regular staff is refused with what works, unless the ledger is closed', () => {
   const rows = [{ name: '甲', idCard: ID_CARDS.甲, taxAmount: 5, rowNumber: 2 }]
   const scopeWith = (row: Parameters<typeof schoolRow>[0], isClosed = false) =>
-    buildTaxPersonnelScope({ rows }, BASIS.idCards, [schoolRow(row)], '2025-02', isClosed)
+    buildTaxPersonnelScope({ rows }, BASIS.idCards, '2025-02', { rows: [schoolRow(row)], isClosed })
   const withheld = { otherDeductions: { personalTax: 5 } }
   assert.throws(
     () => scopeWith({ idCard: ID_CARDS.甲, ...withheld }),
@@ -251,6 +251,17 @@ const taxRefusals: [[Someone, number][], withheld: number | null, RegExp][] = [
 for (const [taxes, withheld, message] of taxRefusals)
   test(`the tax file is refused: ${message.source}`, () =>
     assert.throws(() => scopeOf(taxes, withheld), message))
+
+test("a tax without an owner first asks for last month's school-hired payroll, if the unit has such staff", () => {
+  const rows = [{ name: '丙', idCard: ID_CARDS.丙, taxAmount: 20, rowNumber: 2 }]
+  const scopeWith = (...schoolRows: TemporaryPayrollRow[][]) => {
+    const [ledger] = schoolRows.map((rows) => ({ rows, isClosed: false }))
+    return buildTaxPersonnelScope({ rows }, BASIS.idCards, '2025-02', ledger)
+  }
+  assert.throws(() => scopeWith([]), /2025-02没有校聘工资.*录入或导入.*已经退休/)
+  assert.throws(() => scopeWith([schoolRow({ idCard: '' })]), /202502中补录.*已经退休/)
+  assert.throws(() => scopeWith(), /在职或校聘名册。已经退休/)
+})
 
 test('an unformatted workbook counts with what each person pays in cents', () => {
   const activePeople = [76.253, 76.253].map((amount) => ({

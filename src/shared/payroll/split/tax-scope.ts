@@ -8,18 +8,26 @@ import type { ParsedTaxFile, TaxFileRow, TaxPersonnelScope } from '../sources/so
 import { listNames } from '../sources/tax-lines.ts'
 import { inseparableError } from './insurance-basis.ts'
 
+/** A month's payroll of the school-hired staff. */
+export interface SchoolHireLedger {
+  /** None while the month is not entered. */
+  rows: readonly TemporaryPayrollRow[]
+  isClosed: boolean
+}
+
 /**
- * `period` is the salary month whose tax the file declares; the ledger rows are of that month. Once it
- * is closed, its people have paid that tax, also those who have joined the regular staff since.
+ * `period` is the salary month whose tax the file declares. The ledger is of that month; a unit without
+ * school-hired staff has none. Once it is closed, its people have paid that tax, also those who have
+ * joined the regular staff since.
  */
 export function buildTaxPersonnelScope(
   tax: Pick<ParsedTaxFile, 'rows'>,
   activeIdCards: readonly string[],
-  schoolRows: readonly TemporaryPayrollRow[],
   period: string,
-  isLedgerClosed: boolean,
+  ledger?: SchoolHireLedger,
 ): TaxPersonnelScope {
-  const paid = isLedgerClosed ? schoolRows.map(({ idCard }) => normalizeIdCardKey(idCard)) : []
+  const schoolRows = ledger?.rows ?? []
+  const paid = ledger?.isClosed ? schoolRows.map(({ idCard }) => normalizeIdCardKey(idCard)) : []
   const { regular, school } = splitTaxRowsByCohort(
     tax.rows,
     activeIdCards.filter((idCard) => !paid.includes(normalizeIdCardKey(idCard))),
@@ -28,7 +36,7 @@ export function buildTaxPersonnelScope(
   )
   const matched = new Set([...regular, ...school])
   const unmatched = tax.rows.filter((row) => !matched.has(row))
-  assertNothingOwed(unmatched)
+  assertNothingOwed(unmatched, period, ledger)
   assertDeclaredTaxWithheld(school, schoolRows, period)
   return { period, regular, school, unmatched }
 }
@@ -65,13 +73,25 @@ function splitTaxRowsByCohort(
 }
 
 /** Whoever has left since last month is still on the list, but no salary can bear the tax. */
-function assertNothingOwed(unmatched: readonly TaxFileRow[]) {
+function assertNothingOwed(
+  unmatched: readonly TaxFileRow[],
+  period: string,
+  ledger?: SchoolHireLedger,
+) {
   const owing = unmatched.filter(({ taxAmount }) => taxAmount)
   if (!owing.length) return
   const taxes = owing.map((row) => `${labelOf(row)}税额${row.taxAmount.toFixed(2)}元`)
   throw inseparableError(
-    `${listNames(taxes)}，证件号码无法匹配在职或校聘名册。已经退休、离职或调出的人，请从个税文件中删去其所在行后重试；这笔税不计入本月凭证，要与本人结清后另行缴纳`,
+    `${listNames(taxes)}，证件号码无法匹配在职或校聘名册。${adviceOnSchoolHired(period, ledger)}已经退休、离职或调出的人，请从个税文件中删去其所在行后重试；这笔税不计入本月凭证，要与本人结清后另行缴纳`,
   )
+}
+
+/** Comes first: whoever is only missing from the ledger owes a tax that the month must pay. */
+function adviceOnSchoolHired(period: string, ledger?: SchoolHireLedger) {
+  if (!ledger || ledger.isClosed) return ''
+  return ledger.rows.length
+    ? `其中有校聘人员的，请先在“校聘工资”${sixDigitMonth(period)}中补录此人或填上证件号码，再重试。`
+    : `${period}没有校聘工资；其中有校聘人员的，请先在“校聘工资”中录入或导入该月工资，再重试。`
 }
 
 function labelOf({ rowNumber, name }: TaxFileRow) {
