@@ -151,6 +151,8 @@ const priceColumns: [header: string[], paid: number, withoutTax: number | null][
   [['金额（不含税）', '税额', '金额（含税）'], 113, 100],
   [['不含税金额', '税额', '含税金额'], 113, 100],
   [['报销金额', '税额', '价税合计'], 100, null],
+  [['金额', '税额', '合计'], 113, 100],
+  [['金额', '可抵扣税额', '合计'], 100, null],
 ]
 for (const [header, paid, withoutTax] of priceColumns)
   test(`of ${header.join('、')}, ${paid} is paid, and a line once stored with 100 is known again`, async () => {

@@ -24,6 +24,11 @@ export type RegisterColumn = keyof typeof REGISTER_COLUMNS
 const PREFERRED = ['实际收款人', '支付金额', '报销金额', '付款金额']
 const WITH_TAX = /价税合计|(?<![不未])含税/
 const WITHOUT_TAX = /[不未]含税/
+/** Neither 个税 nor 可抵扣税额, of which perhaps only the brackets tell: 税额（可抵扣） */
+const TAX = /^税[额金款]$/
+const OTHER_TAX = /个|抵扣/
+/** Beside a tax these mean the total with it, elsewhere that of several bills. */
+const TOTAL = /^([合总小]计|合计金额|总金?额)$/
 /** The lowest counts most. */
 const RANK = { preferred: 0, preferredWithoutTax: 1, withTax: 2, other: 3, withoutTax: 4 }
 const NAMES_UNDER_AMOUNT: Record<string, string> = {
@@ -82,12 +87,17 @@ export function detectInvoiceWorkbookSheet(workbook: Workbook): RegisterSheet | 
   const named = sheetsNamedAsRegister(workbook)
   const register = (named.length ? named : workbook.sheets)
     .flatMap(possibleHeaders)
-    .find(isRecognised)
+    .find((header) => isRecognised(header) && (named.length || namesAmount(header)))
   return register && (withNamesBelow(register) ?? register)
 }
 
 function isRecognised({ headerMap }: RegisterSheet): boolean {
   return RECOGNISED_BY.every((column) => headerMap.has(column))
+}
+
+/** Outside a sheet named as a register, a mere total beside a tax may be somebody's wages. */
+function namesAmount({ headerMap }: RegisterSheet): boolean {
+  return headerMap.get('pay_amount')?.some(({ header }) => registerColumnOf(header)) ?? false
 }
 
 /** The register when its 金额 stands above several columns, whose names lie one row lower. */
@@ -99,13 +109,14 @@ function withNamesBelow({ sheet, headerRow, headerMap }: RegisterSheet): Registe
     amounts.includes(header.findLastIndex((text, at) => at <= index && withoutBlanks(text)))
   const names = below.map((text, at) => (isUnderAmount(at) && NAMES_UNDER_AMOUNT[text]) || text)
   const isNamed = names.some(
-    (name, at) => isUnderAmount(at) && readHeader(name, at)?.column === 'pay_amount',
+    (name, at) =>
+      isUnderAmount(at) && (isTotal(name) || readHeader(name, at)?.column === 'pay_amount'),
   )
   if (!isNamed || below.some((text) => /\d/.test(text))) return undefined
 
   for (const index of amounts) if (below[index]) header[index] = null
   names.forEach((name, index) => {
-    if (readHeader(name, index)) header[index] = name
+    if (readHeader(name, index) || isTax(name) || isTotal(name)) header[index] = name
   })
   const register = readHeaderRow(sheet, headerRow + 1, header)
   return isRecognised(register) ? register : undefined
@@ -156,7 +167,9 @@ function readHeaderRow(
   headerRow: number,
   cells: readonly (string | null)[],
 ): RegisterSheet {
-  const headers = cells.flatMap((cell, index) => readHeader(withoutBlanks(cell), index) ?? [])
+  const texts = cells.map(withoutBlanks)
+  const named = texts.flatMap((text, index) => readHeader(text, index) ?? [])
+  const headers = [...named, ...totalWithTax(texts, named)]
   const inOrder = [...headers, ...pricesWithoutTax(headers)].toSorted((a, b) => a.rank - b.rank)
   return { sheet, headerRow, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
 }
@@ -176,12 +189,35 @@ function rankOf(header: string, text: string): number {
   return isWithoutTax ? RANK.withoutTax : RANK.other
 }
 
+/** A mere 合计 beside the tax. 合计金额 before it may be the price alone, if a total follows. */
+function totalWithTax(texts: string[], named: HeaderCell[]): HeaderCell[] {
+  const tax = texts.findIndex(isTax)
+  if (tax < 0 || named.some(isTotalWithTax)) return []
+  const behind = texts.findIndex((text, index) => index > tax && isTotal(text))
+  const index = behind < 0 ? texts.findIndex(isTotal) : behind
+  return index < 0
+    ? []
+    : [{ index, header: texts[index], column: 'pay_amount', rank: RANK.withTax }]
+}
+
+function isTax(text: string): boolean {
+  return TAX.test(normalizeInvoiceWorkbookHeader(text)) && !OTHER_TAX.test(text)
+}
+
+function isTotal(text: string): boolean {
+  const isOther = text.includes(IN_WORDS) || WITHOUT_TAX.test(text)
+  return TOTAL.test(normalizeInvoiceWorkbookHeader(text)) && !isOther
+}
+
+function isTotalWithTax({ column, rank }: HeaderCell): boolean {
+  return column === 'pay_amount' && rank === RANK.withTax
+}
+
 /** Beside a total with tax, a mere 金额 is the price without it. */
 function pricesWithoutTax(headers: HeaderCell[]): HeaderCell[] {
-  const amounts = headers.filter(({ column }) => column === 'pay_amount')
-  if (!amounts.some(({ rank }) => rank === RANK.withTax)) return []
-  return amounts
-    .filter(({ rank }) => rank > RANK.withTax)
+  if (!headers.some(isTotalWithTax)) return []
+  return headers
+    .filter(({ column, rank }) => column === 'pay_amount' && rank > RANK.withTax)
     .map((cell) => ({ ...cell, column: 'amount' }))
 }
 
