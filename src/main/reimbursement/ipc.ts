@@ -4,10 +4,14 @@ import { now } from '../app/clock.ts'
 import { getDatabase, transact } from '../app/database/index.ts'
 import { handle } from '../app/requests/index.ts'
 import { listNamesakes } from '../personnel/index.ts'
-import { recordBatchPushResult } from './batches/batch-row.ts'
 import { confirmBatch, prepareBatchPackage } from './batches/confirmation.ts'
 import { listArchivedInvoices, listBatches } from './batches/lists.ts'
-import { openBatchReport, prepareBatchImportPush, revertBatch } from './batches/push.ts'
+import {
+  markBatchImportPushResult,
+  openBatchReport,
+  prepareBatchImportPush,
+  revertBatch,
+} from './batches/push.ts'
 import { listPushDoubts } from './batches/push-doubts.ts'
 import { loadBatchReportWithNotes } from './batches/stored-report.ts'
 import { exportDictionary, openExportedFile } from './dictionary-export.ts'
@@ -126,10 +130,7 @@ function registerBatches() {
     withData(async (batchNo) => listPushDoubts(await getDatabase(), batchNo)),
   )
   handle(requests.prepareBatchImportPush, withData(prepareBatchImportPush))
-  handle(
-    requests.markBatchImportPushResult,
-    withData((report) => transact((db) => recordBatchPushResult(db, report))),
-  )
+  handle(requests.markBatchImportPushResult, withData(markBatchImportPushResult))
   handle(requests.revertBatch, withData(revertBatch))
   handle(
     requests.getAccountingCheckData,

@@ -30,6 +30,7 @@ import {
   sync,
   syncStatus,
 } from '../../../tests/support/two-pcs.ts'
+import { advanceClaimOf } from '../../shared/invoices/advance-claims.ts'
 import type { MonthlyPayrollInput } from '../../shared/payroll/month/input.ts'
 import { historyMonthSyncUid } from './history/states.ts'
 
@@ -236,12 +237,17 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   await assertInStep(p, q)
   const paidOnP = await reimburse(p, await idOn(p), '2025-03-07')
   const paidOnQ = await reimburse(q, await idOn(q), '2025-03-06')
+  const claim = advanceClaimOf('顾明山', { payee_name: '文具店' })
+  await p.sql('UPDATE invoice SET notes = ? WHERE id = ?', claim, await idOn(p))
   await sync(p)
   await sync(q)
-  const [doubt] = await askReimbursement(q, 'reimbursement:listPushDoubts', paidOnQ)
+  const doubts = () => askReimbursement(q, 'reimbursement:listPushDoubts', paidOnQ)
+  const [doubt, ofClaim] = await doubts()
   assert.match(doubt, new RegExp(`在另一台电脑上已由批次 ${paidOnP} 报账`))
+  assert.match(ofClaim, /^“顾明山”扫码登记发票/)
   await decideAll(q, 'keep-local')
   await assertInStep(p, q)
+  assert.deepEqual(await doubts(), [ofClaim])
 
   // Both batches of one day bear the same number: the one that was reverted is not the one that pays.
   await add()

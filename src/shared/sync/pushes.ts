@@ -1,3 +1,4 @@
+import { joinAdvanceClaims } from '../invoices/advance-claims.ts'
 import { joinRunPushes } from '../payroll/runs/push.ts'
 import { joinLedgers } from '../reimbursement/ledger.ts'
 import { joinBatchPushes } from '../reimbursement/pushes.ts'
@@ -9,11 +10,15 @@ type Join = (kept: StoredValues, other: StoredValues) => StoredValues
 const JOINS: ReadonlyMap<string, Join> = new Map<string, Join>([
   ['monthly_payroll_runs', joinRunPushes],
   ['reimbursement_batch', joinBatchPushes],
-  ['invoice', joinLedgers],
+  ['invoice', joinInvoices],
   ['temporary_payroll_outputs', joinVoucherPushes],
 ])
 
-/** The columns in which a kept version would forget what the other PC has sent, or may have. */
+/** The columns in which a kept version would forget what may be paid already, by a push or a colleague. */
 export function joinPushes(tableName: string, kept: StoredValues, other: StoredValues) {
   return JOINS.get(tableName)?.(kept, other) ?? {}
+}
+
+function joinInvoices(kept: StoredValues, other: StoredValues): StoredValues {
+  return { ...joinLedgers(kept, other), ...joinAdvanceClaims(kept, other) }
 }

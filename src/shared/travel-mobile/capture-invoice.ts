@@ -1,6 +1,6 @@
 /** The invoice that a capture becomes. */
 
-import { normalizeAccount, normalizeNameKey } from '../identity.ts'
+import { normalizeAccount } from '../identity.ts'
 import { BANK_CHECK_TAG, describeBankDifference } from '../invoices/bank-defaults.ts'
 import { AMOUNT_CHECK_TAG } from '../invoices/rows.ts'
 import { INVOICE_OPEN } from '../reimbursement/ledger.ts'
@@ -8,7 +8,6 @@ import {
   type AccountSubject,
   type BankAccount,
   defaultSubjectSummary,
-  textOf,
 } from '../reimbursement/tables.ts'
 import { toTrimmedText } from '../text.ts'
 import { issuerOrSellerName, itemListRemark } from './capture-reading.ts'
@@ -137,17 +136,6 @@ function amountNotes({ total_amount, amount_without_tax, tax_amount }: PendingCa
   return isNetOnly
     ? [`${AMOUNT_CHECK_TAG} 云端没有税额和价税合计，支付金额暂按不含税金额，请对照发票改正`]
     : []
-}
-
-/** For an invoice that its file had registered before somebody said that he had paid it. */
-export function advancerNoteFor(
-  payee: CapturePayee,
-  invoice: { payee_name?: unknown; notes?: unknown },
-): string | undefined {
-  if (payee.type !== 'advance') return undefined
-  if (normalizeNameKey(payee.name) === normalizeNameKey(invoice.payee_name)) return undefined
-  const note = `${BANK_CHECK_TAG} "${payee.name}"扫码登记这张发票由本人垫付，当前收款人是"${toTrimmedText(invoice.payee_name)}"，请核对应付给谁`
-  return textOf(invoice.notes).includes(note) ? undefined : note
 }
 
 function payeeNotes(capture: PendingCapture, choice: CaptureImportChoice, payee: CapturePayee) {

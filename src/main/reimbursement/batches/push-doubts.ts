@@ -1,11 +1,12 @@
 /** Why a batch should not be pushed unseen: it may be paid twice, to nobody's due, or to an old card. */
 
 import { normalizeAccount } from '../../../shared/identity.ts'
+import { claimantsPassedOver } from '../../../shared/invoices/advance-claims.ts'
 import { distinct } from '../../../shared/lists.ts'
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
 import { batchesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
-import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import {
@@ -19,7 +20,7 @@ import { isPushUntraced } from './lists.ts'
 
 type JourneyCheck = (db: Connection, line: LedgerLine) => string | undefined
 
-const NAMED_PAYEES = 5
+const NAMED = 5
 let describeJourneyChange: JourneyCheck | undefined
 
 /** What is amiss with a line's journey, as a sentence. The room that knows lies above and hands it in. */
@@ -35,6 +36,7 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
     ...earlierPushesOf(db, lines),
     ...outvotedPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
+    ...advanceClaimsOf(db, lines),
     ...lines.flatMap((line) => describeJourneyChange?.(db, line) ?? []),
     ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
   ]
@@ -97,16 +99,39 @@ function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
   )
 }
 
+/** A scan may come when the invoice has left 发票登记, where its notes are read, or to the other PC. */
+function advanceClaimsOf(db: Connection, lines: LedgerLine[]): string[] {
+  const rivals = readRivalVersions(db, 'invoice')
+  const claims = lines.flatMap(({ sourceType, sourceId, payeeName, invoiceNo }) => {
+    if (sourceType !== 'invoice') return []
+    const invoice = db.get<TableRow>('SELECT * FROM invoice WHERE id = ?', [sourceId]) ?? {}
+    const rival = rivals.get(textOf(invoice.sync_uid)) ?? {}
+    return [invoice, rival]
+      .flatMap((version) => claimantsPassedOver(payeeName, version))
+      .map((claimant) => ({ claimant, payeeName, invoiceNo }))
+  })
+  const groups = Map.groupBy(claims, ({ claimant, payeeName }) => `${claimant}\n${payeeName}`)
+  return [...groups.values()].map((own) => {
+    const [{ claimant, payeeName }] = own
+    const invoices = namesOf(own.map(({ invoiceNo }) => invoiceNo))
+    return `“${claimant}”扫码登记发票 ${invoices} 由本人垫付，本批仍付给“${payeeName}”，请核对应付给谁。要付给“${claimant}”，请撤销该批，改正发票的收款人，再重新报账。`
+  })
+}
+
 /** Each batch in which lines stand, with the names of their payees as one text. */
 function payeesByBatch(lines: LedgerLine[], batchesOf: (line: LedgerLine) => string[]) {
   const places = lines.flatMap((line) =>
     batchesOf(line).map((batchNo) => ({ batchNo, payee: line.payeeName })),
   )
-  return [...Map.groupBy(places, ({ batchNo }) => batchNo)].map(([batchNo, own]) => {
-    const payees = distinct(own.map(({ payee }) => payee))
-    const more = payees.length > NAMED_PAYEES ? '等' : ''
-    return [batchNo, payees.slice(0, NAMED_PAYEES).join('、') + more]
-  })
+  return [...Map.groupBy(places, ({ batchNo }) => batchNo)].map(([batchNo, own]) => [
+    batchNo,
+    namesOf(own.map(({ payee }) => payee)),
+  ])
+}
+
+function namesOf(all: string[]): string {
+  const names = distinct(all)
+  return names.slice(0, NAMED).join('、') + (names.length > NAMED ? '等' : '')
 }
 
 function accountChangeOf(db: Connection, line: LedgerLine): string | undefined {

@@ -1,23 +1,31 @@
 /** A confirmed batch on its way into the portal, and back out of the books. */
 
-import type { BatchRevertResult, BatchWorkbook } from '../../../shared/reimbursement/batches.ts'
+import { withClaimsSettled } from '../../../shared/invoices/advance-claims.ts'
+import type {
+  BatchPushResultReport,
+  BatchRevertResult,
+  BatchWorkbook,
+} from '../../../shared/reimbursement/batches.ts'
 import {
   type DirectPayPushPackage,
   toPortalPayRecords,
 } from '../../../shared/reimbursement/portal-records.ts'
+import { textOf } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
-import { transact } from '../../app/database/index.ts'
+import { type Connection, transact, updateRow } from '../../app/database/index.ts'
 import { isFile } from '../../app/files.ts'
 import { openWithSystem } from '../files.ts'
-import { revertReimbursementBatch } from '../ledger/installments.ts'
+import { listBatchDetailRows, revertReimbursementBatch } from '../ledger/installments.ts'
 import {
   importFileHashOf,
   markBatchImportReady,
   readReimbursementBatchState,
+  recordBatchPushResult,
   recordPushMessage,
   saveReimbursementBatchRow,
 } from './batch-row.ts'
+import { loadInvoicesByIds } from './confirmation.ts'
 import { isBatchImportWorkbook, writeBatchImportWorkbook } from './import-workbook.ts'
 import { batchNoDate, loadBatchReportWithNotes } from './stored-report.ts'
 
@@ -54,6 +62,14 @@ export async function prepareBatchImportPush(batchNo: string): Promise<DirectPay
   }
 }
 
+export function markBatchImportPushResult(report: BatchPushResultReport) {
+  return transact((db) => {
+    const result = recordBatchPushResult(db, report)
+    if (report.success) settleAdvanceClaims(db, report.batchNo)
+    return result
+  })
+}
+
 export async function revertBatch(
   batchNo: string,
   confirmation: string,
@@ -73,6 +89,16 @@ export async function revertBatch(
     }
     return { affected, wasPushed }
   })
+}
+
+/** Who paid the shop all the same has decided, and is not asked again for the next installment. */
+function settleAdvanceClaims(db: Connection, batchNo: string) {
+  const lines = listBatchDetailRows(db, batchNo).filter((it) => it.sourceType === 'invoice')
+  const ids = lines.map(({ sourceId }) => sourceId)
+  for (const { id, notes } of loadInvoicesByIds(db, ids)) {
+    const settled = withClaimsSettled(textOf(notes))
+    if (settled !== textOf(notes)) updateRow(db, 'invoice', id, { notes: settled })
+  }
 }
 
 async function ensureBatchImportWorkbook(batchNo: string): Promise<BatchWorkbook> {

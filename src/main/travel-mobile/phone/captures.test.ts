@@ -5,7 +5,11 @@ import { after, beforeEach, test } from 'node:test'
 import { sampleCapture, startCaptureCloud } from '../../../../tests/support/capture-cloud.ts'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { PNG_BYTES } from '../../../../tests/support/invoice-files.ts'
-import { askReimbursement } from '../../../../tests/support/invoices.ts'
+import {
+  askReimbursement,
+  reimburse,
+  reimburseInvoices,
+} from '../../../../tests/support/invoices.ts'
 import { selectColumn } from '../../../../tests/support/queries.ts'
 import { eventually } from '../../../../tests/support/waiting.ts'
 import { tenantIdFromUnitCode } from './config.ts'
@@ -136,6 +140,32 @@ test('who paid an invoice in advance is noted when its file came first', async (
     '[银行账号需核对] "顾明山"扫码登记这张发票由本人垫付，当前收款人是"澄阜县 云帆文具店"，请核对应付给谁\n旧',
     '旧',
   ])
+})
+
+test('a push asks whom to pay once a colleague’s scan says that he has paid the bill', async () => {
+  const typed = { payee_name: '澄阜县文汇文具店', invoice_code: '' }
+  const first = await reimburseInvoices(core, '2024-03-20', [typed], 30)
+  const doubts = (batchNo = first.batchNo) =>
+    askReimbursement(core, 'reimbursement:listPushDoubts', batchNo)
+  const [{ id, invoice_no }] = await invoices()
+  assert.deepEqual(await doubts(), [])
+  cloud.captures = [sampleCapture(1, { invoice_no, invoice_code: '0440', paid_by: '顾明山' })]
+  assert.equal((await ask('pull')).failed, 0)
+  assert.deepEqual(await doubts(), [
+    `“顾明山”扫码登记发票 ${invoice_no} 由本人垫付，本批仍付给“澄阜县文汇文具店”，请核对应付给谁。要付给“顾明山”，请撤销该批，改正发票的收款人，再重新报账。`,
+  ])
+
+  // Whoever pays the shop all the same has decided, also for the rest of the bill.
+  const pushed = { batchNo: first.batchNo, success: true }
+  await askReimbursement(core, 'reimbursement:markBatchImportPushResult', pushed)
+  const second = await reimburse(core, [id], '2024-03-20', { [id]: { amount: 20 } })
+  assert.deepEqual(await doubts(second.batchNo), [])
+
+  // The payee is corrected for what remains, while the second batch still names the shop.
+  await askReimbursement(core, 'crud:update', 'invoice', id, { payee_name: '顾 明山' })
+  assert.equal((await doubts(second.batchNo)).length, 1)
+  const third = await reimburse(core, [id], '2024-03-20')
+  assert.deepEqual(await doubts(third.batchNo), [])
 })
 
 test('an account that replaces the known one is marked for checking', async () => {

@@ -1,11 +1,11 @@
 /** From a stored capture to an invoice in the register, and the word back to the cloud. */
 
+import { advanceClaimOf } from '../../../shared/invoices/advance-claims.ts'
 import { putNoteFirst } from '../../../shared/invoices/bank-defaults.ts'
 import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
 import type { AccountSubject } from '../../../shared/reimbursement/tables.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import {
-  advancerNoteFor,
   buildInvoiceFromCapture,
   type CapturePayee,
   settleCapturePayee,
@@ -135,9 +135,9 @@ function register(
 /** The file names only the seller, who must not be paid again. */
 function noteAdvancer(db: Connection, invoiceId: number, payee: CapturePayee) {
   const invoice: ParsedInvoiceRow = repos.invoice.findById(db, invoiceId) ?? {}
-  const note = advancerNoteFor(payee, invoice)
-  if (!note) return
-  putNoteFirst(invoice, note)
+  const claim = payee.type === 'advance' && advanceClaimOf(payee.name, invoice)
+  if (!claim) return
+  putNoteFirst(invoice, claim)
   repos.invoice.update(db, invoiceId, { notes: invoice.notes })
 }
 
@@ -165,15 +165,14 @@ function insertInvoice(
   return invoiceId
 }
 
-/** A capture without a code is the invoice of its number, whatever code that has. */
+/** A number is stored once, and typed invoices lack their code: only another code tells two apart. */
 function findInvoiceByNumberAndCode(db: Connection, capture: PendingCapture): number | undefined {
   const code = toTrimmedText(capture.invoice_code)
   return db.get<{ id: number }>(
     `
     SELECT id
     FROM invoice
-    WHERE invoice_no = ? AND (? = '' OR invoice_code = ?)
-    ORDER BY id`,
+    WHERE invoice_no = ? AND (? = '' OR coalesce(invoice_code, '') IN ('', ?))`,
     [toTrimmedText(capture.invoice_no) || null, code, code],
   )?.id
 }
