@@ -171,8 +171,8 @@ for (const [header, paid, withoutTax] of priceColumns)
 test('a price is found by the names below a 金额 that stands above several columns', async () => {
   const header = ['收款人', '记账科目', '开票日期', '金额']
   const lines = [
-    ['', '', '', '不含税', '税额', '含税'],
-    ['澄水书店', '办公费', 20250305, 100, 13, 113],
+    ['', '', '', '不含税', '税率', '税额', '含税'],
+    ['澄水书店', '办公费', 20250305, 100, 0.13, 13, 113],
   ]
   await scan('两行表头.xlsx', registerBytes(lines, header))
   assert.equal((await invoicesOf('澄水书店'))[0].pay_amount, 113)

@@ -167,7 +167,7 @@ function readHeaderRow(
   headerRow: number,
   cells: readonly (string | null)[],
 ): RegisterSheet {
-  const texts = cells.map(withoutBlanks)
+  const texts = Array.from(cells, withoutBlanks)
   const named = texts.flatMap((text, index) => readHeader(text, index) ?? [])
   const headers = [...named, ...totalWithTax(texts, named)]
   const inOrder = [...headers, ...pricesWithoutTax(headers)].toSorted((a, b) => a.rank - b.rank)
