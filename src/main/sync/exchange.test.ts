@@ -454,6 +454,7 @@ test('a run keeps the pushes of both PCs, and one that was pushed is not deleted
     [p, id],
     [q, (await listRuns(q))[0].id],
   ])
+  await assert.rejects(closeMonth(q, Number(idOn.get(q))), /月报表是在另一台电脑上生成的/)
   const push = (pc: TestCore, target: string, status: string) =>
     pc.request('monthly-payroll:update-push-status', idOn.get(pc), target, status)
   const statusesOn = async (pc: TestCore) => {

@@ -10,14 +10,16 @@ import { readRivalVersions } from '../../app/rival-versions.ts'
 import { hasAutomaticMonthCloseReceipt } from '../history/index.ts'
 import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
 
-/** The newest first. Snapshots are large, so the database takes the review out of them. */
+/** The newest first. Snapshots are large, so the database takes out of them what is listed. */
 export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollRunListItem[] {
   const startedAt = performance.now()
   const rows = getDatabaseSync().all<StoredValues & { review: string | null }>(
     `
     SELECT ${RUN_COLUMNS}, sync_uid,
       report_snapshot IS NOT NULL AS hasSnapshot,
-      CASE WHEN json_valid(report_snapshot) THEN report_snapshot -> '$.reconciliation' END AS review
+      CASE WHEN json_valid(report_snapshot) THEN report_snapshot -> '$.reconciliation' END AS review,
+      CASE WHEN json_valid(report_snapshot) THEN report_snapshot ->> '$.processScope' END
+        AS process_scope
     FROM monthly_payroll_runs
     ${period ? 'WHERE year = ? AND month = ?' : ''}
     ORDER BY created_at DESC, id DESC`,

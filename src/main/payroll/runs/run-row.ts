@@ -65,6 +65,8 @@ export function mapMonthlyPayrollRunRow(row: Row): MonthlyPayrollRun {
       (file) => typeof file === 'string',
     ),
     reportSnapshot: snapshot ?? null,
+    processScope: (snapshot?.processScope ??
+      text('process_scope')) as MonthlyPayrollRun['processScope'],
     isOutdated: Boolean(row.is_outdated),
     outdatedAt: text('outdated_at'),
     outdatedReason: text('outdated_reason'),

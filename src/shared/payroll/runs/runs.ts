@@ -41,6 +41,8 @@ export interface MonthlyPayrollRun extends Period, RunTotals {
   archiveDir: string | null
   archiveManifest: string[]
   reportSnapshot: PayrollReportSnapshot | null
+  /** Of the stored report, also where that is not read itself. */
+  processScope: PayrollReportSnapshot['processScope'] | null
   isOutdated: boolean
   outdatedAt: string | null
   outdatedReason: string | null
@@ -65,10 +67,17 @@ export interface MonthlyPayrollRunListItem extends MonthlyPayrollRun {
   hasReportSnapshot: boolean
 }
 
+/** Paths stay on the PC that made the run, so a missing one proves nothing elsewhere. */
+export function lacksDeclaration(run: MonthlyPayrollRun): boolean {
+  return !run.sourceSocialPath && run.processScope !== 'salary-social'
+}
+
 /** Why an open run can't be closed; nothing when it can. */
 export function runCloseObstacle(run: MonthlyPayrollRun): string | undefined {
   if (run.isOutdated) return '报表已过期，请重新生成报表后再月结。'
-  if (!run.sourceSocialPath) return '社保文件未补齐，当前只是工资阶段结果，不能月结。'
+  if (lacksDeclaration(run)) return '社保文件未补齐，当前只是工资阶段结果，不能月结。'
+  if (!run.sourceSocialPath)
+    return '报表是在另一台电脑上生成的，请到那台电脑上月结。要在本机月结，请先在本机点“工资报账”。'
   if (!run.insuranceImportPath)
     return '反月结后还没有重新生成导入文件，不能月结。请先点“工资报账”，再月结。'
 }

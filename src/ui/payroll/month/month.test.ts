@@ -33,6 +33,10 @@ const guidances: [Partial<MonthlyPayrollRun>, string][] = [
   [{}, '可发起月结。'],
   [{ sourceSocialPath: null, insuranceImportPath: null }, '暂不满足月结条件。'],
   [
+    { sourceSocialPath: null, processScope: 'salary-social' },
+    '报表是在另一台电脑上生成的，请到那台电脑上月结。要在本机月结，请先在本机点“工资报账”。',
+  ],
+  [
     { insuranceImportPath: null },
     '反月结后还没有重新生成导入文件，不能月结。请先点“工资报账”，再月结。',
   ],

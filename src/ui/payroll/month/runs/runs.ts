@@ -1,7 +1,11 @@
 /** What the page says of a month's runs. */
 
 import type { MonthCloseResult } from '../../../../shared/payroll/month/month.ts'
-import { type MonthlyPayrollRun, runCloseObstacle } from '../../../../shared/payroll/runs/runs.ts'
+import {
+  lacksDeclaration,
+  type MonthlyPayrollRun,
+  runCloseObstacle,
+} from '../../../../shared/payroll/runs/runs.ts'
 import { formatPeriodZh, type Period, periodOfKey } from '../../../../shared/periods.ts'
 import type { Tag } from '../labels.ts'
 
@@ -29,7 +33,7 @@ export function runGuidance(run: MonthlyPayrollRun | undefined, createdAt = ''):
   const reason = run.outdatedReason?.trim()
   if (run.archivedAt?.trim()) return said('已月结。本月不能再做工资报账或重新生成报表。', 'info')
   if (run.isOutdated) return said(reason ? `已过期——${reason}` : '已过期。', 'warning')
-  if (!run.sourceSocialPath) return said('暂不满足月结条件。', 'warning')
+  if (lacksDeclaration(run)) return said('暂不满足月结条件。', 'warning')
   const obstacle = runCloseObstacle(run)
   return obstacle ? said(obstacle, 'warning') : said('可发起月结。', 'success')
 }
