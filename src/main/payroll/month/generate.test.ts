@@ -363,6 +363,31 @@ test('a match by name waits for the user, and is remembered', async () => {
   assert.equal(rowsOf(report, '补发工资')[0][0], inventIdCard(1990, 0))
 })
 
+test('who stands only in the workbook or only in its table is named, and the advice is enough', async () => {
+  const school = inventSchool(5)
+  const input = await prepareMonth(core, { school, mode: 'salary-workbook' })
+  const newcomers = { 'salary-active': school.people[4], 'salary-other': school.people[2] }
+  await core.sql('DELETE FROM 在职工资 WHERE 姓名 = ?', school.people[4].name)
+  await core.sql(`UPDATE 其他工资 SET 姓名 = '程远', 证件号码 = ?`, inventIdCard(1941, 7))
+  const { warnings } = await runPreprocess(core, input).then(({ payrollWriteReview }) =>
+    runPreprocess(core, { ...input, payrollReviewToken: payrollWriteReview?.token }),
+  )
+  const entered = '“\\+ 记录”，填写姓名、证件号码、业务年度和月份'
+  assert.match(warnings[0], new RegExp(`「在职工资」中没有 ${school.people[4].name}，.*${entered}`))
+  assert.match(warnings[1], new RegExp(`「其他工资」中没有 ${school.people[2].name}，.*${entered}`))
+  assert.match(warnings[2], /工资表中没有 程远，.*请从「其他工资」中删除/)
+
+  await core.sql(`DELETE FROM 其他工资 WHERE 姓名 = '程远'`)
+  for (const [worksheet, { name, idCard }] of Object.entries(newcomers)) {
+    const record = { 姓名: name, 证件号码: idCard, 业务年度: 2025, 月份: 3 }
+    await core.request('worksheet:create-record', worksheet, record)
+  }
+  const { run } = await generateMonth(core, input)
+  // Less the taxes of 15, 18.37 and 21.74.
+  const pay = sumMoney(school.people.map((person) => person.pay.实发合计))
+  assert.equal(run.actualPay, sumMoney([pay, -55.11]))
+})
+
 test('without its workbook a month is generated from the tables, and stored as such', async () => {
   const input = await prepareMonth(core, { mode: 'salary-workbook' })
   const { run } = await generateMonth(core, { ...input, salaryWorkbookPath: undefined })

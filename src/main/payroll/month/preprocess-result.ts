@@ -7,10 +7,7 @@ import {
   type MonthSources,
   PREPROCESS_WORKFLOW_NAME,
 } from '../../../shared/payroll/month/month.ts'
-import {
-  listWorkbookFaults,
-  whyActualPayDiffers,
-} from '../../../shared/payroll/month/pay-causes.ts'
+import { listWorkbookFaults, whosePayDiffers } from '../../../shared/payroll/month/pay-causes.ts'
 import { declaredTotal } from '../../../shared/payroll/outputs/month-figures.ts'
 import type {
   ParsedSalaryWorkbook,
@@ -134,6 +131,7 @@ function describeWorkbookMonth(month: Preprocessed, workbook: ParsedSalaryWorkbo
     ...insurance.messages,
   ]
   const warnings = [
+    ...comparisons.flatMap(({ oneSided }) => oneSided),
     ...comparisons.filter(({ diffDetails }) => diffDetails.length).map(formatComparisonWarning),
     summary.applied &&
       changed > 0 &&
@@ -151,7 +149,7 @@ function describeWorkbookMonth(month: Preprocessed, workbook: ParsedSalaryWorkbo
 
 function whyPayDiffers(workbook: ParsedSalaryWorkbook) {
   const [
-    fault = whyActualPayDiffers(
+    fault = whosePayDiffers(
       workbook,
       loadSalaryTablePeople('在职工资'),
       buildActiveIdCardResolver(),

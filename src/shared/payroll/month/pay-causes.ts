@@ -4,12 +4,7 @@ import { formatMoneyZh as money, parseNumberLoose, roundMoney, sumMoney } from '
 import { ACTIVE_SALARY_INSURANCE_COLUMNS } from '../../worksheets/salary.ts'
 import type { ParsedSalaryWorkbook } from '../sources/sources.ts'
 import { sumOfPeople } from '../tables/salary-people.ts'
-
-interface Paid {
-  idCard: string
-  name: string
-  values: Readonly<Record<string, unknown>>
-}
+import { describeOneSidedPeople, type PaidPerson } from '../write-back/one-sided.ts'
 
 /** What the vouchers book. The workbook and 在职工资 each have some of these items. */
 const BOOKED_EARNINGS = [
@@ -33,21 +28,33 @@ export function listWorkbookFaults({ activePeople, wrongTotals }: ParsedSalaryWo
 }
 
 export function whyActualPayDiffers(
+  workbook: ParsedSalaryWorkbook,
+  tablePeople: readonly PaidPerson[],
+  resolveIdCard: (idCard: string) => string,
+): string | undefined {
+  const { activePeople } = workbook
+  const stored = new Set(tablePeople.map(({ idCard }) => idCard))
+  const listed = new Set(activePeople.map(({ idCard }) => resolveIdCard(idCard)))
+  const oneSided = describeOneSidedPeople(
+    '在职工资',
+    activePeople.filter((person) => payOf(person) && !stored.has(resolveIdCard(person.idCard))),
+    tablePeople.filter((person) => payOf(person) && !listed.has(person.idCard)),
+  )
+  return oneSided.join('。') || whosePayDiffers(workbook, tablePeople, resolveIdCard)
+}
+
+/** Of those who stand in the workbook and in 在职工资. */
+export function whosePayDiffers(
   { active, activePeople }: ParsedSalaryWorkbook,
-  tablePeople: readonly Paid[],
+  tablePeople: readonly PaidPerson[],
   resolveIdCard: (idCard: string) => string,
 ): string | undefined {
   const stored = new Map(tablePeople.map((person) => [person.idCard, payOf(person)]))
-  const storedPayOf = ({ idCard }: Paid) => stored.get(resolveIdCard(idCard)) ?? 0
-  const other = activePeople.find(
-    (person) => Math.abs(payOf(person) - storedPayOf(person)) > MOST_ROUNDING,
-  )
-  if (other)
-    return `${other.name} 的实发合计在工资表中是 ${money(payOf(other))}，在「在职工资」中是 ${money(storedPayOf(other))}`
-  const listed = new Set(activePeople.map(({ idCard }) => resolveIdCard(idCard)))
-  const unlisted = tablePeople.find((person) => payOf(person) && !listed.has(person.idCard))
-  if (unlisted)
-    return `工资表中没有 ${unlisted.name}，「在职工资」中此人的实发合计是 ${money(payOf(unlisted))}。如果此人已经退休，请在「在职工资」中选中此人，点“退休”；已经离职或调出的，请从中删除`
+  for (const person of activePeople) {
+    const [pay, storedPay] = [payOf(person), stored.get(resolveIdCard(person.idCard))]
+    if (storedPay !== undefined && Math.abs(pay - storedPay) > MOST_ROUNDING)
+      return `${person.name} 的实发合计在工资表中是 ${money(pay)}，在「在职工资」中是 ${money(storedPay)}`
+  }
   const difference = active.实发工资合计 - sumOfPeople(tablePeople, '实发合计')
   return roundMoney(difference) && Math.abs(difference) <= MOST_ROUNDING * activePeople.length
     ? '工资表的公式算出了不足一分的零头，每人发到分，加起来就和合计不同。请把工资表中计算金额的公式改为 ROUND(…, 2)，保存后重试'
@@ -55,7 +62,7 @@ export function whyActualPayDiffers(
 }
 
 /** Such an amount counts in the totals but has no account to go to. */
-export function whoseRowDoesNotAddUp(people: readonly Paid[]): string | undefined {
+export function whoseRowDoesNotAddUp(people: readonly PaidPerson[]): string | undefined {
   for (const person of people) {
     const gross = parseNumberLoose(person.values.应发工资)
     const earned = sumOfPeople([person], ...BOOKED_EARNINGS)
@@ -69,6 +76,6 @@ export function whoseRowDoesNotAddUp(people: readonly Paid[]): string | undefine
   return undefined
 }
 
-function payOf({ values }: Pick<Paid, 'values'>): number {
+function payOf({ values }: Pick<PaidPerson, 'values'>): number {
   return roundMoney(parseNumberLoose(values.实发合计))
 }

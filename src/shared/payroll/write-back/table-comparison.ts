@@ -14,6 +14,7 @@ import {
   type SalaryTable,
   type SalaryTablePerson,
 } from '../tables/salary-people.ts'
+import { describeOneSidedPeople } from './one-sided.ts'
 import type { IdentityReview } from './write-back.ts'
 import { EXAMPLE_COUNT } from './write-back-summary.ts'
 
@@ -37,6 +38,8 @@ export interface SalaryTableComparison {
   identityReviewExamples: string[]
   changedExamples: string[]
   diffDetails: SalaryTableDifference[]
+  /** Who is added or removed, and what to do about it. */
+  oneSided: string[]
 }
 
 const LISTED_PEOPLE = 50
@@ -54,11 +57,13 @@ export function compareSalaryRows(
   const unmatched = new Set(local)
   const reviews: IdentityReview[] = []
   const diffDetails: SalaryTableDifference[] = []
+  const newcomers: SalaryWorkbookPerson[] = []
   for (const source of people) {
     const { name, idCard } = source
     const { person, review } = resolvePersonByIdentity(targetName, source, index, options)
     if (review) reviews.push(review)
     if (!person) {
+      newcomers.push(source)
       diffDetails.push({ type: 'added', name, idCard })
       continue
     }
@@ -74,7 +79,7 @@ export function compareSalaryRows(
     targetName,
     sourceRows: people.length,
     targetRows: local.length,
-    added: diffDetails.filter(({ type }) => type === 'added').length,
+    added: newcomers.length,
     removed: unmatched.size,
     changed: changed.length,
     identityReviewCount: reviews.length,
@@ -85,6 +90,7 @@ export function compareSalaryRows(
         ({ name, idCard, changes = [] }) => `${name || idCard}：${changes.slice(0, 3).join('；')}`,
       ),
     diffDetails,
+    oneSided: describeOneSidedPeople(targetName, newcomers, [...unmatched]),
   }
 }
 
