@@ -1,10 +1,12 @@
 import path from 'node:path'
 import { messageOf } from '../../shared/text.ts'
+import { getDatabase } from '../app/database/index.ts'
 import { refuseInDevIsolation } from '../app/development/index.ts'
 import {
   clearRestoreMaintenanceRequired,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
+  readRestoreSafetyMarker,
 } from '../app/restore-marker/index.ts'
 import { readFullBackupManifest, verifyFullBackupArchive } from './archive-reader.ts'
 import { writeFullBackupArchive } from './archive-writer.ts'
@@ -29,10 +31,11 @@ export function restoreWithSafetyBackup(restore: GuardedRestore) {
     await assertBusinessFilesAreFree()
     const safetyBackupPath = await createPreRestoreFullBackup(safetyBackupName)
     const message = `${name}尚未完成，请使用恢复前安全备份处理。`
+    const isNewPc = await hasNeverPushed()
     markRestoreBegun(safetyBackupPath, message, timeOfRestore(backupCreatedAt))
     try {
       const restoredFileCount = await replace()
-      clearRestoreMaintenanceRequired()
+      clearRestoreMaintenanceRequired(isNewPc)
       return { safetyBackupPath, restoredFileCount }
     } catch (failure) {
       await rollBack(safetyBackupPath, `${name}失败：${messageOf(failure)}`)
@@ -41,6 +44,24 @@ export function restoreWithSafetyBackup(restore: GuardedRestore) {
       })
     }
   })
+}
+
+/** Data that an earlier restore has brought says nothing of this PC, and damaged data may say nothing. */
+async function hasNeverPushed(): Promise<boolean> {
+  try {
+    const known = readRestoreSafetyMarker()?.hasNeverPushed
+    if (known !== undefined) return known
+    const db = await getDatabase()
+    return !db.get(`
+      SELECT 1 FROM monthly_payroll_runs
+      UNION ALL SELECT 1 FROM reimbursement_batch
+      UNION ALL SELECT 1 FROM temporary_payroll_outputs
+      UNION ALL SELECT 1 FROM record_change_logs
+        WHERE table_name IN
+          ('monthly_payroll_runs', 'reimbursement_batch', 'temporary_payroll_outputs')`)
+  } catch {
+    return false
+  }
 }
 
 async function createPreRestoreFullBackup(name: string): Promise<string> {

@@ -45,6 +45,8 @@ export interface BaselinePayload {
   /** Only read: a single chunk in place of the list. */
   baseline?: BaselineChunk
   historyMonthStates?: HistoryMonthSnapshot[]
+  /** When the sender's data was last restored from a backup: one time or none. */
+  restoredAt?: string[]
 }
 
 export type SyncPayload = IncrementalPayload | BaselinePayload

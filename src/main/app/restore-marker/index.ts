@@ -1,4 +1,5 @@
 export {
+  adoptRestore,
   arePushesKnown,
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
@@ -6,7 +7,10 @@ export {
   markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
+  notePush,
+  readRestoredAt,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
+  readRestoreSafetyMarker,
   settleRestoreInFuture,
 } from './marker.ts'

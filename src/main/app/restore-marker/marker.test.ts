@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { appInstance } from '../instance/index.ts'
 import {
+  adoptRestore,
   arePushesKnown,
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
@@ -12,6 +13,7 @@ import {
   markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
+  notePush,
   readRestoredAt,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
@@ -26,8 +28,8 @@ const business = await openBusiness()
 mkdirSync(appInstance().userDataRoot, { recursive: true })
 after(() => business.close())
 
-const write = (text: string) =>
-  writeFileSync(path.join(appInstance().userDataRoot, 'last-business-restore.json'), text)
+const file = path.join(appInstance().userDataRoot, 'last-business-restore.json')
+const write = (text: string) => writeFileSync(file, text)
 
 test('a restore leaves its traces until the sync is rebuilt', () => {
   assert.equal(readRestoreSafetyMarker(), undefined)
@@ -80,6 +82,21 @@ test('a restore leaves open what was pushed in its month and earlier ones', () =
   markBusinessDataRestored(new Date(2025, 3, 1))
   assert.deepEqual([march, april].map(arePushesKnown), [false, false])
 })
+
+const firstSyncs: [what: string, isNewPc: boolean, pushesSince: boolean, doubt?: string][] = [
+  ['a new PC', true, false],
+  ['a new PC that has pushed since its restore', true, true, RESTORED_AT],
+  ['a PC at work', false, false, RESTORED_AT],
+]
+for (const [what, isNewPc, pushesSince, doubt] of firstSyncs)
+  test(`after the first sync, ${what} doubts ${doubt ? 'as before' : 'nothing'}`, () => {
+    rmSync(file, { force: true })
+    markRestoreBegun('D:\\安全.qhxcbackup', '', new Date(RESTORED_AT))
+    clearRestoreMaintenanceRequired(isNewPc)
+    if (pushesSince) notePush()
+    adoptRestore(undefined)
+    assert.equal(readRestoredAt(), doubt)
+  })
 
 const damaged: [content: unknown, reason: string][] = [
   [[], '格式无效'],

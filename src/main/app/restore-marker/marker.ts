@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '../../../shared/json.ts'
 import { comparePeriods, type Period, periodOfDate } from '../../../shared/periods.ts'
@@ -22,6 +22,8 @@ export interface RestoreSafetyMarker {
   settledAt?: string
   /** From a restore on, until the sync pairing has been rebuilt. */
   syncRebuildRequired?: boolean
+  /** Whether nothing was pushed from this PC, neither before a restore that succeeded nor since. */
+  hasNeverPushed?: boolean
   maintenance?: RestoreMaintenance
 }
 
@@ -61,9 +63,27 @@ export function markRestoreMaintenanceRequired(
   })
 }
 
-export function clearRestoreMaintenanceRequired() {
+export function clearRestoreMaintenanceRequired(hasNeverPushed?: boolean) {
   const marker = readRestoreSafetyMarker()
-  if (marker?.maintenance) writeMarker({ ...marker, maintenance: undefined })
+  if (marker?.maintenance) writeMarker({ ...marker, maintenance: undefined, hasNeverPushed })
+}
+
+/** Before anything is pushed: from then on this PC may know of a push that the other one does not. */
+export function notePush() {
+  const marker = readRestoreSafetyMarker()
+  if (marker?.hasNeverPushed) writeMarker({ ...marker, hasNeverPushed: false })
+}
+
+/**
+ * Once all data is the other PC's: what that one has forgotten is unknown here too. Where this PC has
+ * never pushed, its own restore has made nobody forget anything.
+ */
+export function adoptRestore(theirs: string | undefined) {
+  const marker = readRestoreSafetyMarker()
+  const own = marker?.hasNeverPushed ? undefined : readRestoredAt()
+  const [latest] = [own, theirs].filter(isTime).sort((a, b) => Date.parse(b) - Date.parse(a))
+  if (!latest) rmSync(markerFile(), { force: true })
+  else if (latest !== own) writeMarker({ restoredAt: latest, syncRebuildRequired: false })
 }
 
 export function clearSyncRebuildRequired() {
@@ -155,14 +175,20 @@ function writeMarker(marker: RestoreSafetyMarker) {
 
 function checkedMarker(value: unknown): RestoreSafetyMarker {
   if (!isRecord(value)) throw new Error('格式无效')
-  const { restoredAt, settledAt, syncRebuildRequired, maintenance } = value
+  const { restoredAt, settledAt, syncRebuildRequired, maintenance, hasNeverPushed } = value
   if (restoredAt !== undefined && !isTime(restoredAt)) throw new Error('恢复日期无效')
   if (settledAt !== undefined && !isTime(settledAt)) throw new Error('恢复日期无效')
   if (syncRebuildRequired !== undefined && typeof syncRebuildRequired !== 'boolean')
     throw new Error('同步状态无效')
   if (maintenance !== undefined && !isMaintenance(maintenance)) throw new Error('维护状态无效')
   if (!restoredAt && !maintenance) throw new Error('缺少恢复日期和维护状态')
-  return { restoredAt, settledAt, syncRebuildRequired, maintenance }
+  return {
+    restoredAt,
+    settledAt,
+    syncRebuildRequired,
+    maintenance,
+    hasNeverPushed: typeof hasNeverPushed === 'boolean' ? hasNeverPushed : undefined,
+  }
 }
 
 function isMaintenance(value: unknown): value is RestoreMaintenance {

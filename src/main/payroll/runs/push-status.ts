@@ -12,7 +12,7 @@ import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
-import { arePushesKnown, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
+import { arePushesKnown, notePush, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
@@ -95,6 +95,7 @@ function listUntracedTargets(period: Period): PushTarget[] {
 
 /** The time is that of the last success, whatever came after it. */
 function updateStatus(id: number, statusColumn: string, timeColumn: string, status: string) {
+  notePush()
   return transact((db) => {
     updateRow(db, 'monthly_payroll_runs', id, {
       [statusColumn]: status,

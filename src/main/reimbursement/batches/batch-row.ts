@@ -13,6 +13,7 @@ import {
 import { type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { sha256OfFile } from '../../app/digests.ts'
+import { notePush } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 
 const MAX_BATCHES_A_DAY = 999
@@ -94,6 +95,7 @@ export function saveReimbursementBatchRow(
 
 /** A batch that has reached the portal, or may have, stays marked so, even when it is sent again. */
 export function markBatchImportReady(db: Connection, batchNo: string, message: string) {
+  notePush()
   const batch = readReimbursementBatchState(db, batchNo)
   const earlierResult =
     batch && mayHaveArrived(batch) ? JSON.stringify({ outcome: 'unknown' }) : null

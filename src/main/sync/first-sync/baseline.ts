@@ -16,6 +16,7 @@ import {
   quoteIdentifier,
   transact,
 } from '../../app/database/index.ts'
+import { adoptRestore, readRestoredAt } from '../../app/restore-marker/index.ts'
 import { createBackupNamed } from '../../backup/index.ts'
 import { refreshPersonnelStatusesIn } from '../../worksheets/identity/index.ts'
 import { readRecordRevision, upsertRecordRevision } from '../capture/journal.ts'
@@ -66,9 +67,10 @@ export function buildBaselinePayload(db: Connection): Baseline {
     ...(chunkIndex === 0 ? { resetTables: [...tables.keys()] } : {}),
   }))
   const historyMonthStates = exportHistoryMonthStates(db)
+  const restoredAt = [readRestoredAt() ?? []].flat()
   return {
     baselineId,
-    payload: { kind: 'baseline', changes: [], baselineChunks, historyMonthStates },
+    payload: { kind: 'baseline', changes: [], baselineChunks, historyMonthStates, restoredAt },
     lastSequence: ensureSelfSyncNode(db).lastSequence,
   }
 }
@@ -191,10 +193,15 @@ function applyBaselineChunk(db: Connection, tables: RecordTables, chunk: Baselin
   writeSyncLocalState(db, 'baseline_status', 'importing')
 }
 
-function completeBaseline(db: Connection, { historyMonthStates = [] }: BaselinePayload) {
+function completeBaseline(
+  db: Connection,
+  { historyMonthStates = [], restoredAt }: BaselinePayload,
+) {
   adoptBaselineHistoryMonthStates(db, historyMonthStates)
   db.run('UPDATE sync_baseline_progress SET completed_at = ?', [now().toISOString()])
   writeSyncLocalState(db, 'baseline_status', 'complete')
   prepareChangeCapture(db)
   refreshPersonnelStatusesIn(db)
+  // Last before the commit, which opens this PC to all work. An earlier version does not tell.
+  if (restoredAt) adoptRestore(restoredAt[0])
 }

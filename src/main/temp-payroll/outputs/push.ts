@@ -11,6 +11,7 @@ import { now } from '../../app/clock.ts'
 import { type Connection, transact, updateRow } from '../../app/database/index.ts'
 import { sha256Hex } from '../../app/digests.ts'
 import { runExclusiveOperation } from '../../app/requests/index.ts'
+import { notePush } from '../../app/restore-marker/index.ts'
 import { readTemporaryPayrollUnitContext } from '../ledger/index.ts'
 import { findTemporaryPayrollOutput, type StoredOutput } from './list.ts'
 
@@ -64,6 +65,7 @@ function queue(db: Connection, output: StoredOutput, update: SchoolHireVoucherPu
   if (!existsSync(filePath)) throw new Error('本机没有校聘凭证文件，请重新生成')
   const bytes = readFileSync(filePath)
   if (sha256Hex(bytes) !== voucher.fileHash) throw new Error('校聘凭证文件内容已变化，请重新生成')
+  notePush()
   const attemptId = running ?? randomUUID()
   store(db, output, 'queued', attemptId)
   return { attemptId, fileBase64: bytes.toString('base64'), fileSize: bytes.length }
