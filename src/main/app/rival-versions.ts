@@ -1,9 +1,28 @@
-import { parseJsonRecord } from '../../shared/json.ts'
+import { parseJsonList, parseJsonRecord } from '../../shared/json.ts'
 import type { StoredValues } from '../../shared/sync/changes.ts'
+import type { ContestedRecord } from '../../shared/sync/packages.ts'
 import type { Connection } from './database/index.ts'
 
-/** By identity, the other PC's versions of a table's records between which the user has yet to choose. */
-export function readRivalVersions(db: Connection, tableName: string): Map<string, StoredValues> {
+/** Their records tell what has been paid, or may have been. */
+export const PAYMENT_TABLES = [
+  'monthly_payroll_runs',
+  'reimbursement_batch',
+  'invoice',
+  'reimbursement_source_item',
+  'temporary_payroll_outputs',
+] as const
+
+/** In the local state of the pairing: those that the other PC lists as in conflict, as it has them. */
+export const PEER_CONTESTED_RECORDS = 'peer_contested_records'
+
+/**
+ * By identity, the other PC's versions of a table's records between which a user has yet to choose,
+ * whichever of the two PCs lists the conflict.
+ */
+export function readRivalVersions(
+  db: Connection,
+  tableName: (typeof PAYMENT_TABLES)[number],
+): Map<string, StoredValues> {
   const sql = `
     SELECT sync_uid AS syncUid, incoming_payload_json -> '$.payload.values' AS json
     FROM sync_conflicts
@@ -15,5 +34,14 @@ export function readRivalVersions(db: Connection, tableName: string): Map<string
     // Where the other PC has deleted the record, there is none.
     if (values) rivals.set(syncUid, values as StoredValues)
   }
+  // Of a record that both PCs list, this is the later version.
+  for (const record of readPeerContestedRecords(db))
+    if (record.tableName === tableName) rivals.set(record.syncUid, record.values)
   return rivals
+}
+
+function readPeerContestedRecords(db: Connection): ContestedRecord[] {
+  const sql = 'SELECT value FROM sync_local_state WHERE key = ?'
+  const row = db.get<{ value: string }>(sql, [PEER_CONTESTED_RECORDS])
+  return parseJsonList(row?.value) as ContestedRecord[]
 }

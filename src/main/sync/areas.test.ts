@@ -132,28 +132,32 @@ test('a school-hired month is closed from the other PC’s package, and that clo
 })
 
 test('a school-hired voucher that the other PC has pushed is never unknown or deleted here', async () => {
-  const period = '2024-10'
-  const listOn = async (pc: TestCore): Promise<TemporaryPayrollOutputListItem[]> =>
-    (await pc.request('temporary-payroll:list-outputs')).filter(
-      (output: TemporaryPayrollOutputListItem) => output.period === period,
-    )
-  await saveLedger(q, period)
-  const { outputId } = await generatePackage(q, period)
-  await assertInStep(p, q)
-  const [{ id }] = await listOn(p)
-  await p.request('temporary-payroll:delete-outputs', { outputId: id })
-  const push = (status: string, attemptId?: string) =>
-    q.request('temporary-payroll:set-voucher-push', { outputId, status, attemptId })
-  await push('success', (await push('queued')).attemptId)
-  await sync(q)
-  assert.equal((await sync(p)).conflicts, 1)
+  for (const [period, lister, other, unsafe, safe, advised] of [
+    ['2024-10', p, q, 'keep-local', 'take-peer', '采用对端'],
+    ['2024-09', q, p, 'take-peer', 'keep-local', '保留本机'],
+  ] as const) {
+    const listOn = async (pc: TestCore): Promise<TemporaryPayrollOutputListItem[]> =>
+      (await pc.request('temporary-payroll:list-outputs')).filter(
+        (output: TemporaryPayrollOutputListItem) => output.period === period,
+      )
+    await saveLedger(q, period)
+    const { outputId } = await generatePackage(q, period)
+    await assertInStep(p, q)
+    const [{ id }] = await listOn(p)
+    await p.request('temporary-payroll:delete-outputs', { outputId: id })
+    const push = (status: string, attemptId?: string) =>
+      q.request('temporary-payroll:set-voucher-push', { outputId, status, attemptId })
+    await push('success', (await push('queued')).attemptId)
+    for (const pc of [other, lister, other]) await sync(pc)
 
-  await p.request('temporary-payroll:export-report-excel', { period, version: 1 })
-  const [anew] = await listOn(p)
-  assert.ok(anew.isPushedElsewhere)
-  await assert.rejects(decideAll(p, 'keep-local'), /已经推送过.*“采用对端”/)
-  await decideAll(p, 'take-peer')
-  assert.ok((await listOn(p)).some(({ pushStatus }) => pushStatus === 'success'))
+    await p.request('temporary-payroll:export-report-excel', { period, version: 1 })
+    const [anew] = await listOn(p)
+    assert.ok(anew.isPushedElsewhere)
+    await assert.rejects(decideAll(lister, unsafe), new RegExp(`已经推送过.*请选择“${advised}”`))
+    await decideAll(lister, safe)
+    await assertInStep(p, q)
+    assert.ok((await listOn(p)).some(({ pushStatus }) => pushStatus === 'success'))
+  }
 })
 
 test('a trip that both PCs fetch is one record, and is paid only once', async () => {

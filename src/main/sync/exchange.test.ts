@@ -29,6 +29,7 @@ import {
   repackage,
   sync,
   syncStatus,
+  syncUntilStill,
 } from '../../../tests/support/two-pcs.ts'
 import { advanceClaimOf } from '../../shared/invoices/advance-claims.ts'
 import type { MonthlyPayrollInput } from '../../shared/payroll/month/input.ts'
@@ -241,13 +242,16 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   await p.sql('UPDATE invoice SET notes = ? WHERE id = ?', claim, await idOn(p))
   await sync(p)
   await sync(q)
-  const doubts = () => askReimbursement(q, 'reimbursement:listPushDoubts', paidOnQ)
-  const [doubt, ofClaim] = await doubts()
-  assert.match(doubt, new RegExp(`在另一台电脑上已由批次 ${paidOnP} 报账`))
+  await sync(p)
+  const conflict = '报账，.*冲突（可能列在另一台电脑上）'
+  const [doubt, ofClaim] = await doubtsOf(q, paidOnQ)
+  assert.match(doubt, new RegExp(`在另一台电脑上已由批次 ${paidOnP} ${conflict}`))
   assert.match(ofClaim, /^“顾明山”扫码登记发票/)
+  const [doubtOnP] = await doubtsOf(p, paidOnP)
+  assert.match(doubtOnP, new RegExp(`在另一台电脑上已由批次 ${paidOnQ} ${conflict}`))
   await decideAll(q, 'keep-local')
   await assertInStep(p, q)
-  assert.deepEqual(await doubts(), [ofClaim])
+  assert.deepEqual(await doubtsOf(q, paidOnQ), [ofClaim])
 
   // Both batches of one day bear the same number: the one that was reverted is not the one that pays.
   await add()
@@ -274,7 +278,12 @@ const doubtsOf = (pc: TestCore, batchNo: string) =>
   askReimbursement(pc, 'reimbursement:listPushDoubts', batchNo)
 
 test('a push counts on the other PC before and after a conflict, whatever is kept there', async () => {
-  for (const choice of ['keep-local', 'take-peer'] as const) {
+  for (const [choice, lister, other] of [
+    ['keep-local', q, p],
+    ['take-peer', q, p],
+    ['keep-local', p, q],
+    ['take-peer', p, q],
+  ] as const) {
     const { batchNo, detailRows } = await reimburseInvoices(p, '2025-03-12', [{}])
     await assertInStep(p, q)
     await report(q, batchNo, 'failed', '系统忙')
@@ -283,14 +292,16 @@ test('a push counts on the other PC before and after a conflict, whatever is kep
 
     await report(q, batchNo, 'failed', '余额不足')
     await report(p, batchNo, 'success')
-    await sync(p)
-    assert.equal((await sync(q)).conflicts, 1)
+    await sync(other)
+    assert.equal((await sync(lister)).conflicts, 1)
+    await sync(other)
     assert.match((await doubtsOf(q, batchNo)).join(), /^本批次已经推送过/)
     const { wasPushed } = await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
     assert.ok(wasPushed)
     const successor = await reimburse(q, detailRows[0].id, '2025-03-12')
     const [doubt] = await doubtsOf(q, successor)
-    await decideAll(q, choice)
+    await syncUntilStill([p, q])
+    await decideAll(lister, choice)
     await assertInStep(p, q)
     for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, successor), [doubt])
     assert.match(doubt, new RegExp(`已撤销的批次 ${batchNo} 中`))
@@ -330,10 +341,11 @@ test('once it is decided which batch pays an invoice, the other one names the wa
   const loser = await reimburse(p, await idsOn(p, disputed, restOfP), '2025-03-14')
   await report(p, loser, 'success')
   const winner = await reimburse(q, await idsOn(q, disputed, restOfQ), '2025-03-15')
-  const reportOf = (pc: TestCore) => askReimbursement(pc, 'reimbursement:getBatchReport', loser)
-  await sync(p)
-  await sync(q)
+  const reportOf = (pc: TestCore, batchNo = loser) =>
+    askReimbursement(pc, 'reimbursement:getBatchReport', batchNo)
+  for (const pc of [p, q, p]) await sync(pc)
   await assert.rejects(reportOf(q), /请先处理同步冲突/)
+  await assert.rejects(reportOf(p, winner), /请先处理同步冲突/)
   await decideAll(q, 'keep-local')
   await assertInStep(p, q)
 
@@ -463,7 +475,6 @@ test('a run keeps the pushes of both PCs, and one that was pushed is not deleted
   }
   for (const choice of ['keep-local', 'take-peer'] as const) {
     await push(p, 'insurance', 'success')
-    await push(q, 'voucher', 'queued')
     for (const pc of [p, q])
       await pc.request('monthly-payroll:record-push-file-result', idOn.get(pc), {
         kind: 'salary',
@@ -471,14 +482,19 @@ test('a run keeps the pushes of both PCs, and one that was pushed is not deleted
         outcome: 'success',
       })
     await sync(p)
+    assert.equal((await sync(q)).conflicts, 1)
+    // Q has nothing else to tell, and P will list no conflict.
+    await push(q, 'voucher', 'queued')
     await sync(q)
-    assert.deepEqual(await statusesOn(q), ['success', 'queued', 2])
+    await sync(p)
+    for (const pc of [p, q]) assert.deepEqual(await statusesOn(pc), ['success', 'queued', 2])
     await decideAll(q, choice)
     await assertInStep(p, q)
     for (const pc of [p, q]) assert.deepEqual(await statusesOn(pc), ['success', 'queued', 2])
     await p.sql(`UPDATE monthly_payroll_runs
       SET insurance_push_status = 'not-pushed', voucher_push_status = 'not-pushed', push_file_results = '[]'`)
     await assertInStep(p, q)
+    assert.deepEqual(await statusesOn(p), ['not-pushed', 'not-pushed', 0])
   }
 
   await q.request('monthly-payroll:delete-run', idOn.get(q))

@@ -22,6 +22,7 @@ import {
   updateRow,
 } from '../app/database/index.ts'
 import { isSyncRebuildRequiredByRestore } from '../app/restore-marker/index.ts'
+import { PEER_CONTESTED_RECORDS } from '../app/rival-versions.ts'
 import { assertFileWithinImportLimit } from '../workbooks/index.ts'
 import { prepareChangeCapture } from './capture/triggers.ts'
 import { recordPeerAckCursors, releaseAcknowledgedSnapshots } from './exchange/acknowledgements.ts'
@@ -41,7 +42,12 @@ import { readSyncPackage, SYNC_PACKAGE_MAX_BYTES } from './ferry/sync-package.ts
 import { applyBaseline, buildBaselinePayload, markBaselineExported } from './first-sync/baseline.ts'
 import { runSyncOperation } from './operation.ts'
 import { loadPairingKey } from './pairing/key.ts'
-import { ensureSelfSyncNode, readLocalSyncIdentity, requirePeerSyncNode } from './pairing/nodes.ts'
+import {
+  ensureSelfSyncNode,
+  readLocalSyncIdentity,
+  requirePeerSyncNode,
+  writeSyncLocalState,
+} from './pairing/nodes.ts'
 import { readUnifiedSyncStatus } from './status.ts'
 
 type Trigger = 'manual' | 'automatic'
@@ -152,7 +158,7 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
   }
   await transact((db) => {
     recordPeerAckCursors(db, manifest)
-    noteReceived(db, manifest)
+    if (noteReceived(db, manifest)) keepContestedRecords(db, payload)
   })
   // One that can't be deleted is passed over as known by the next run.
   await unlink(file).then(
@@ -160,6 +166,12 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
     () => {},
   )
   counts.receivedPackages++
+}
+
+/** In place of the earlier ones: what is no longer among them has been decided over there. */
+function keepContestedRecords(db: Connection, payload: SyncPayload) {
+  const records = (payload.kind === 'incremental' && payload.contestedRecords) || []
+  writeSyncLocalState(db, PEER_CONTESTED_RECORDS, JSON.stringify(records))
 }
 
 /** Nothing for a file that lies there for somebody else. */

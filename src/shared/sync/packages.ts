@@ -1,7 +1,7 @@
 /** The files on the ferry disk: what they hold, how they are named, and who may read them. */
 
 import { localTimestamp } from '../dates.ts'
-import type { RecordPayload, SyncChange } from './changes.ts'
+import type { RecordIdentity, RecordPayload, StoredValues, SyncChange } from './changes.ts'
 import type { HistoryMonthSnapshot } from './history-months.ts'
 
 export const SYNC_PROTOCOL_VERSION = 3
@@ -36,6 +36,13 @@ export interface IncrementalPayload {
   changes: SyncChange[]
   /** These will never be sent; the acknowledgement passes over them. */
   voidedSequences?: number[]
+  /** Their changes are held back, yet the other PC must know what has been paid by them. */
+  contestedRecords?: ContestedRecord[]
+}
+
+/** The sender's present version of a record that it lists as in conflict. */
+export interface ContestedRecord extends RecordIdentity {
+  values: StoredValues
 }
 
 export interface BaselinePayload {

@@ -96,7 +96,9 @@ class RandomRun {
   async comeToRest() {
     for (let round = 0; ; round++) {
       const runs = await syncUntilStill(this.#pcs, (pc) => this.#sync(pc))
-      if (runs.every((run) => !run.failedPackages && !run.status.openConflicts)) break
+      const hasFailed = runs.some((run) => run.failedPackages)
+      if (!hasFailed && runs.every((run) => !run.status.openConflicts)) break
+      if (!hasFailed) for (const pc of this.#pcs) await this.#assertPushesRemembered(pc)
       assert.ok(round < 30, 'The users cannot clear what stands between the PCs')
       for (const [index, pc] of this.#pcs.entries()) {
         if (this.#dice.below(3)) await this.#decide(pc, Number.POSITIVE_INFINITY)
@@ -107,8 +109,13 @@ class RandomRun {
     for (const pc of this.#pcs) {
       assert.deepEqual((await pc.sql('PRAGMA integrity_check')).map(Object.values), [['ok']])
       assert.deepEqual(await pc.sql('PRAGMA foreign_key_check'), [])
-      await this.#portal.assertRemembered(pc)
+      await this.#assertPushesRemembered(pc)
     }
+  }
+
+  async #assertPushesRemembered(pc: TestCore) {
+    await this.#portal.assertRemembered(pc)
+    await this.#witness.noteEdits(pc)
   }
 
   async #attempt(pc: TestCore, name: string, deed: Deed) {

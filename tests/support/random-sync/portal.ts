@@ -1,21 +1,25 @@
 /**
  * What both PCs push. Whoever is asked looks into the portal first, and pays nothing twice. So once
- * both PCs know everything, neither may push again unasked what has arrived.
+ * each PC has the other one's packages, neither may push again unasked what has arrived, whichever
+ * of them lists the conflicts that are still open.
  */
 
 import assert from 'node:assert/strict'
+import { formatLocalDate } from '../../../src/shared/dates.ts'
 import type { TestCore } from '../core.ts'
 import { askReimbursement, reimburse } from '../invoices.ts'
+import { listRuns } from '../month.ts'
 import type { Dice } from './dice.ts'
 import { anyBatch, listInvoicesOf, payingBatchOf } from './office.ts'
 
 const OUTCOMES = ['success', 'failed', 'unknown', 'cut off'] as const
-const TARGETS = ['insurance', 'voucher']
+const TARGETS = ['insurance', 'voucher'] as const
 
 export class CommonPortal {
   /** By identity, as the runs below. */
   readonly #paidInvoices = new Set<string>()
   readonly #pushedTargets = new Set<string>()
+  #lastDay = 0
 
   async pushBatch(pc: TestCore, dice: Dice) {
     const batchNo = await anyBatch(pc, dice)
@@ -45,18 +49,27 @@ export class CommonPortal {
   }
 
   async assertRemembered(pc: TestCore) {
-    for (const run of await pc.sql('SELECT * FROM monthly_payroll_runs'))
+    const runs = await listRuns(pc)
+    for (const { id, sync_uid } of await pc.sql('SELECT id, sync_uid FROM monthly_payroll_runs'))
       for (const target of TARGETS)
-        if (this.#pushedTargets.has(`${run.sync_uid} ${target}`))
-          assert.notEqual(run[`${target}_push_status`], 'not-pushed', `${target} is forgotten`)
+        if (this.#pushedTargets.has(`${sync_uid} ${target}`)) {
+          const run = runs.find((run) => run.id === id)
+          assert.notEqual(run?.[`${target}PushStatus`], 'not-pushed', `${target} is forgotten`)
+        }
 
     for (const { id } of await pc.sql('SELECT id FROM invoice ORDER BY id')) {
       const [invoice] = await pc.sql('SELECT * FROM invoice WHERE id = ?', id)
       if (!this.#paidInvoices.has(invoice.sync_uid)) continue
-      const batchNo = payingBatchOf(invoice) ?? (await reimburse(pc, [id], '2026-12-31')).batchNo
+      const batchNo = payingBatchOf(invoice) ?? (await this.#reimburseAnew(pc, id))
       const doubts = await doubtsOf(pc, batchNo)
       assert.ok(doubts.length, `${invoice.invoice_no} would be paid again unasked in ${batchNo}`)
     }
+  }
+
+  /** On a day of its own, as every batch. */
+  async #reimburseAnew(pc: TestCore, id: number): Promise<string> {
+    const date = formatLocalDate(new Date(2028, 0, ++this.#lastDay))
+    return (await reimburse(pc, [id], date)).batchNo
   }
 }
 

@@ -95,7 +95,7 @@ function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
   }
   return payeesByBatch(lines, batchesOf).map(
     ([batchNo, payees]) =>
-      `${payees}的发票在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突，并到一体化核对，避免重复支付。`,
+      `${payees}的发票在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突（可能列在另一台电脑上），并到一体化核对，避免重复支付。`,
   )
 }
 

@@ -53,7 +53,7 @@ function readStoredReport(
 
 /** As a rule an invoice of the batch was reimbursed on the other PC too. */
 function describeMismatch(db: Connection, batchNo: string): string {
-  const rivals = ['invoice', 'reimbursement_source_item'].flatMap((table) => [
+  const rivals = (['invoice', 'reimbursement_source_item'] as const).flatMap((table) => [
     ...readRivalVersions(db, table).values(),
   ])
   const isContested = rivals.some(
@@ -61,7 +61,7 @@ function describeMismatch(db: Connection, batchNo: string): string {
       rival.batch_no === batchNo ||
       parseReimbursementEntries(rival).some((entry) => entry.batchNo === batchNo),
   )
-  if (isContested) return '批次明细与历史报表不一致，请先处理同步冲突'
+  if (isContested) return '批次明细与历史报表不一致，请先处理同步冲突（可能列在另一台电脑上）'
   const lost = listInvoicesOutvotedFrom(db, batchNo).map(({ name, payingBatches }) =>
     payingBatches.length
       ? `发票 ${name} 现在由批次 ${payingBatches.join('、')} 报账`

@@ -53,9 +53,11 @@ function betraysParting(
   )
 }
 
-export function noteReceived(db: Connection, { createdAt }: SyncPackageManifest) {
-  if (createdAt > readSyncLocalState(db, LAST_RECEIVED_AT))
-    writeSyncLocalState(db, LAST_RECEIVED_AT, createdAt)
+/** Answers whether the package is the newest so far: an old one may turn up late. */
+export function noteReceived(db: Connection, { createdAt }: SyncPackageManifest): boolean {
+  const isNewest = createdAt > readSyncLocalState(db, LAST_RECEIVED_AT)
+  if (isNewest) writeSyncLocalState(db, LAST_RECEIVED_AT, createdAt)
+  return isNewest
 }
 
 /** The time of the next package. It never goes back, whatever the clock does: the other PC relies on it. */

@@ -5,11 +5,13 @@ import path from 'node:path'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { bySequence, compactChangeLog, type SyncChange } from '../../../shared/sync/changes.ts'
 import {
+  type ContestedRecord,
   type IncrementalPayload,
   legacyPackageLastSequence,
   type SyncPayload,
 } from '../../../shared/sync/packages.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
+import { PAYMENT_TABLES } from '../../app/rival-versions.ts'
 import { contentHashOf, IS_UNACKNOWLEDGED } from '../capture/journal.ts'
 import { listPackageFiles, writeSyncPackageFile } from '../ferry/folder.ts'
 import { isInitialSyncPackage } from '../ferry/initial-package.ts'
@@ -17,8 +19,9 @@ import { newManifest, readSyncPackage, writeSyncPackage } from '../ferry/sync-pa
 import { queueHistoryMonthChanges } from '../history/states.ts'
 import { findPeerSyncNode, readLocalSyncIdentity, requirePeerSyncNode } from '../pairing/nodes.ts'
 import { computeAckCursors, readPeerCursor } from './acknowledgements.ts'
+import { listOpenConflicts } from './conflict-store.ts'
 import { nextPackageTime } from './parting.ts'
-import { type RecordTables, readSyncRecordPayload } from './records.ts'
+import { type RecordTable, type RecordTables, readSyncRecordPayload } from './records.ts'
 
 /** What a run works with. */
 export interface Ferry {
@@ -37,14 +40,18 @@ interface JournalRow extends Omit<SyncChange, 'contentHash' | 'payload'> {
   snapshot: string | null
 }
 
-/** Without changes to tell, a package only answers: the other PC learns from it how far this one is. */
+/**
+ * Without changes to tell, a package only answers: the other PC learns from it how far this one is.
+ * Contested payments are never acknowledged, so they go into every package until the decision.
+ */
 export async function exportIncrementalPackage(ferry: Ferry, answers: boolean) {
   const payload = await transact((db) => buildIncrementalPayload(db, ferry.tables))
-  if (!payload.changes.length && !payload.voidedSequences && !answers)
+  const { changes, voidedSequences, contestedRecords } = payload
+  if (!changes.length && !voidedSequences && !contestedRecords && !answers)
     return { packages: 0, changes: 0 }
   const written = await sendPackage(ferry, payload)
   await removeSupersededOwnPackages(ferry, written)
-  return { packages: 1, changes: payload.changes.length }
+  return { packages: 1, changes: changes.length }
 }
 
 /** Answers the path of the file. */
@@ -94,11 +101,24 @@ function buildIncrementalPayload(db: Connection, tables: RecordTables): Incremen
     [rows[0]?.nodeId, JSON.stringify(dropped)],
   )
   const voidedSequences = rows.flatMap((row) => (row.voided ? row.sequence : [])).concat(dropped)
+  const contestedRecords = readContestedPayments(db, tables)
   return {
     kind: 'incremental',
     changes: changes.sort(bySequence),
     ...(voidedSequences.length ? { voidedSequences } : {}),
+    ...(contestedRecords.length ? { contestedRecords } : {}),
   }
+}
+
+function readContestedPayments(db: Connection, tables: RecordTables): ContestedRecord[] {
+  const conflicts = listOpenConflicts(db, 'table_name IN (SELECT value FROM json_each(?))', [
+    JSON.stringify(PAYMENT_TABLES),
+  ])
+  return conflicts.flatMap(({ tableName, syncUid }) => {
+    const payload = readSyncRecordPayload(db, tables.get(tableName) as RecordTable, syncUid)
+    // What was paid by a record that is deleted here is told by the trace of its deletion.
+    return payload ? { tableName, syncUid, values: payload.values } : []
+  })
 }
 
 /** The changes of a record in conflict are held back until the user has decided. */

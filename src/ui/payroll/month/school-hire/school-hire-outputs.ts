@@ -51,7 +51,8 @@ export function pushQuestion(output: Output, outputs: readonly Output[]) {
   const doubts = [
     sent &&
       `该月工资第${sent.version}版的凭证（报账月份${sixDigitMonth(sent.reportPeriod)}）曾经推送`,
-    isPushedElsewhere && '另一台电脑推送过或可能推送过该月校聘凭证，「同步数据」里有待处理的冲突',
+    isPushedElsewhere &&
+      '另一台电脑推送过或可能推送过该月校聘凭证，「同步数据」里有待处理的冲突（可能列在另一台电脑上）',
     isPushUntraced && '恢复过备份，无法确定该月校聘凭证是否推送过',
   ]
   const doubt = doubts.find(Boolean)
