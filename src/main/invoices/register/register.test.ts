@@ -201,6 +201,39 @@ test('a total with tax that was not worked out gives way to no price without it'
   assert.equal(result.importedCount, 0)
 })
 
+test('of a bill that was cut the rest is paid, and it is known from an import before the cut', async () => {
+  const store = (invoice_date: string, amounts: { pay_amount: number; amount?: number }) =>
+    askReimbursement(core, 'crud:insert', 'invoice', {
+      payee_name: '澄江书店',
+      invoice_date,
+      ...amounts,
+    })
+  const whole = await store('2025-03-05', { pay_amount: 500 })
+  const lessCut = await store('2025-03-06', { pay_amount: 290, amount: 300 })
+  const book = new excel.Workbook()
+  const sheet = book.addWorksheet('发票登记')
+  sheet.addRow(['收款人', '记账科目', '开票日期', '报销金额', '核减', '实报金额'])
+  sheet.addRow(['澄江书店', '办公费', 20250305, 500, 50, 450])
+  sheet.addRow(['澄江书店', '办公费', 20250306, 300, 20, 280])
+  sheet.addRow(['澄江书店', '办公费', 20250307, 200, null, 0])
+  sheet.addRow(['澄江书店', '办公费', 20250308, 150])
+  sheet.addRow(['澄江书店', '办公费', 20250309, 100, 10, { formula: 'D6-E6' }])
+  const result = await scan('核减.xlsx', Buffer.from(await book.xlsx.writeBuffer()))
+  const lines = (await invoicesOf('澄江书店')).filter(({ import_status }) => import_status)
+  assert.deepEqual(
+    lines.map((line) => [line.pay_amount, line.dup_warning_id]),
+    [
+      [450, whole],
+      [280, lessCut],
+      [200, null],
+      [150, null],
+    ],
+  )
+  assert.deepEqual(result.incompleteLines, [
+    { rowNumber: 6, message: '缺少大于零的金额（现为“公式没有保存计算结果”）' },
+  ])
+})
+
 const refused: [header: string[], reason: RegExp][] = [
   [REGISTER_HEADER, /^识别到发票登记表，但 1 行的开票日期为空或写错，没有可导入的数据行$/],
   [REGISTER_HEADER.slice(0, 3), /^“发票登记”缺少「开票日期」列/],

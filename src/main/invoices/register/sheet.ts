@@ -22,6 +22,8 @@ export type RegisterColumn = keyof typeof REGISTER_COLUMNS
 
 /** Of several columns for one thing, these say what is paid and to whom; any other may only describe. */
 const PREFERRED = ['实际收款人', '支付金额', '报销金额', '付款金额']
+/** What a cut has left of the bill; 0 until somebody has looked at it. */
+const AFTER_CUT = /^(实报|实付|实际报销|实际支付|本次支付|核定|核准)金额/
 const WITH_TAX = /价税合计|(?<![不未])含税/
 const WITHOUT_TAX = /[不未]含税/
 /** Neither 个税 nor 可抵扣税额, of which perhaps only the brackets tell: 税额（可抵扣） */
@@ -30,7 +32,14 @@ const OTHER_TAX = /个|抵扣/
 /** Beside a tax these mean the total with it, elsewhere that of several bills. */
 const TOTAL = /^([合总小]计|合计金额|总金?额)$/
 /** The lowest counts most. */
-const RANK = { preferred: 0, preferredWithoutTax: 1, withTax: 2, other: 3, withoutTax: 4 }
+const RANK = {
+  preferred: 0,
+  preferredWithoutTax: 1,
+  withTax: 2,
+  other: 3,
+  withoutTax: 4,
+  beforeCut: 5,
+}
 const NAMES_UNDER_AMOUNT: Record<string, string> = {
   含税: '含税金额',
   不含税: '不含税金额',
@@ -44,6 +53,7 @@ const ANY_PAYEE = '收款人'
 /** Neither the “/” of a cell that does not apply, nor the number in 收款人电话 or 开户行行号. */
 const NAME = /\p{L}{2}/u
 const ANY_TEXT = /[\p{L}\p{N}]/u
+const NOT_ZERO = /\p{L}{2}|(?![0０])\p{N}/u
 const NAME_COLUMNS: RegisterColumn[] = ['payee_name', 'payee_bank']
 const ACCOUNT_COLUMNS: RegisterColumn[] = ['payee_account', 'payee_bank']
 const RECOGNISED_BY: RegisterColumn[] = ['payee_name', 'reimbursement_subject', 'pay_amount']
@@ -132,9 +142,11 @@ export function placeInLine(
   row: number,
   column: RegisterColumn,
 ): number {
-  const isFilled = ({ index, column }: HeaderCell) => {
-    const text = withoutBlanks(sheet.rows[row]?.[index]) + withoutBlanks(sheet.values[row]?.[index])
-    return (NAME_COLUMNS.includes(column) ? NAME : ANY_TEXT).test(text)
+  const isFilled = (cell: HeaderCell) => {
+    const [shown, held] = [sheet.rows, sheet.values].map((cells) => cells[row]?.[cell.index])
+    const text = withoutBlanks(shown) + withoutBlanks(held)
+    if (isAfterCut(cell)) return NOT_ZERO.test(text)
+    return (NAME_COLUMNS.includes(cell.column) ? NAME : ANY_TEXT).test(text)
   }
   const payee = headerMap.get('payee_name')?.find(isFilled)
   const cells = (headerMap.get(column) ?? []).filter(
@@ -169,24 +181,40 @@ function readHeaderRow(
 ): RegisterSheet {
   const texts = Array.from(cells, withoutBlanks)
   const named = texts.flatMap((text, index) => readHeader(text, index) ?? [])
-  const headers = [...named, ...totalWithTax(texts, named)]
+  const headers = withAmountsBeforeCut([...named, ...totalWithTax(texts, named)])
   const inOrder = [...headers, ...pricesWithoutTax(headers)].toSorted((a, b) => a.rank - b.rank)
   return { sheet, headerRow, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
 }
 
 function readHeader(text: string, index: number): HeaderCell | undefined {
   const header = normalizeInvoiceWorkbookHeader(text)
-  const column = text.includes(IN_WORDS) ? undefined : registerColumnOf(header)
+  if (text.includes(IN_WORDS)) return undefined
+  const column = AFTER_CUT.test(header) ? 'pay_amount' : registerColumnOf(header)
   return column && { index, header, column, rank: rankOf(header, text) }
 }
 
 /** Perhaps only the brackets, which the header lacks, tell 金额（含税） from 金额（不含税）. */
 function rankOf(header: string, text: string): number {
   const isWithoutTax = WITHOUT_TAX.test(text)
-  if (PREFERRED.some((name) => header.startsWith(name)))
+  if (AFTER_CUT.test(header) || PREFERRED.some((name) => header.startsWith(name)))
     return isWithoutTax ? RANK.preferredWithoutTax : RANK.preferred
   if (WITH_TAX.test(text)) return RANK.withTax
   return isWithoutTax ? RANK.withoutTax : RANK.other
+}
+
+/** A bill is claimed, cut and paid from left to right. It may have been stored before the cut. */
+function withAmountsBeforeCut(headers: HeaderCell[]): HeaderCell[] {
+  if (!headers.some(isAfterCut)) return headers
+  return headers.flatMap((cell) => {
+    if (cell.column !== 'pay_amount') return cell
+    const paid = { ...cell, rank: cell.rank === RANK.preferred ? -cell.index : cell.rank }
+    const beforeCut = { ...cell, column: 'amount' as const, rank: RANK.beforeCut + cell.rank }
+    return isAfterCut(cell) ? paid : [paid, beforeCut]
+  })
+}
+
+function isAfterCut({ header, column }: HeaderCell): boolean {
+  return column === 'pay_amount' && AFTER_CUT.test(header)
 }
 
 /** A mere 合计 beside the tax. 合计金额 before it may be the price alone, if a total follows. */

@@ -30,6 +30,7 @@ export function findSoftDuplicate(db: Connection, key: SoftDuplicateQuery): Stor
  * The invoices of the same day and amount, and the same payee or seller. Of a bill that was paid in
  * part, its whole amount counts too: with that it is registered again. Lines of a register were once
  * stored, and perhaps paid, with the price without tax; so that counts for a bill without a number.
+ * The price also tells a bill of which less is to be paid now.
  */
 export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): StoredRow[] {
   const invoiceDate = nullIfBlank(key.invoiceDate)
@@ -47,7 +48,10 @@ export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): Sto
       OR (reimbursement_entries <> '[]' AND total_amount BETWEEN ? AND ?)
       OR (
         (invoice_no IS NULL OR ? IS NULL)
-        AND (amount BETWEEN ? AND ? OR pay_amount BETWEEN ? AND ? OR total_amount BETWEEN ? AND ?)
+        AND (
+          amount BETWEEN ? AND ? OR amount BETWEEN ? AND ?
+          OR pay_amount BETWEEN ? AND ? OR total_amount BETWEEN ? AND ?
+        )
       )
     )
     ORDER BY id`,
@@ -58,6 +62,7 @@ export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): Sto
       ...sameAmount,
       nullIfBlank(key.invoiceNo),
       ...sameAmount,
+      ...samePriceWithoutTax,
       ...samePriceWithoutTax,
       ...samePriceWithoutTax,
     ],
