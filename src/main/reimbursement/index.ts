@@ -25,6 +25,7 @@ export { registerReimbursementIpc } from './ipc.ts'
 export { listBatchDetailRows } from './ledger/installments.ts'
 export { findActiveReimbursementSource } from './ledger/source-items.ts'
 export {
+  findOtherHolder,
   isNamesake,
   listAccountsOf,
   rememberAccount,

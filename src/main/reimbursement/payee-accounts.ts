@@ -1,7 +1,7 @@
 /** The dictionary of bank accounts, asked by payee. */
 
 import { formatLocalDateTime } from '../../shared/dates.ts'
-import { normalizeAccount, normalizeNameKey } from '../../shared/identity.ts'
+import { isSameName, normalizeAccount, normalizeNameKey } from '../../shared/identity.ts'
 import type { BankAccount, ConfirmedPart, PayeeAccount } from '../../shared/reimbursement/tables.ts'
 import { toTrimmedText, withAsciiBrackets } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
@@ -42,12 +42,24 @@ export function isNamesake(db: Connection, payee: unknown): boolean {
   return listNamesakes(db).includes(normalizeNameKey(payee))
 }
 
+/** The row that has the payee's account under another name, be it his former one. */
+export function findOtherHolder(
+  db: Connection,
+  { payee_name, payee_account }: PayeeAccount,
+): BankAccount | undefined {
+  const account = normalizeAccount(payee_account)
+  const rows = db.all<BankAccount>('SELECT * FROM bank_account ORDER BY id')
+  const holders = rows.filter((row) => account && accountOf(row) === account)
+  return holders.some((row) => isSameName(row.payee_name, payee_name)) ? undefined : holders.at(0)
+}
+
 /**
  * Learns a payee's account from his invoice. One that is confirmed, being new or checked just now,
  * replaces the known one, as a new card does; of namesakes each keeps his own. A confirmed bank
- * corrects that of the same account only.
+ * corrects that of the same account only. An account that stands under another name is left to the clerk.
  */
 export function rememberAccount(db: Connection, payee: PayeeAccount, confirmed?: ConfirmedPart) {
+  if (findOtherHolder(db, payee)) return
   const name = toTrimmedText(payee.payee_name)
   const bank = toTrimmedText(payee.payee_bank)
   const account = claimAccount(db, payee.payee_account)

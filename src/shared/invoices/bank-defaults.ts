@@ -50,7 +50,7 @@ export function settleInvoicePayee(
   return row.payee_name ?? ''
 }
 
-export function putNoteFirst(row: ParsedInvoiceRow, note: string) {
+export function putNoteFirst(row: { notes?: string }, note: string) {
   row.notes = [note, row.notes].filter(Boolean).join('\n')
 }
 

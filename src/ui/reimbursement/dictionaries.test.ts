@@ -39,6 +39,10 @@ test('bank accounts are added, searched, changed and deleted', async () => {
   await see('新增失败: 该账号已存在')
   await save({ 账号: '6200000000000000011' })
   await see('共 4 条')
+  await press('新增')
+  await save({ 收款人: '王五小店', 账号: '0 03' })
+  await see('新增失败: 该账号已存在，收款人是“王五”')
+  await press('取消')
   await rows().filter({ hasText: '赵六' }).getByText('删除').click()
   await see('共 3 条')
 

@@ -178,6 +178,17 @@ test('an account that replaces the known one is marked for checking', async () =
   assert.deepEqual(await column('SELECT payee_account FROM bank_account'), ['6200000009'])
 })
 
+test('a renamed shop is paid to the account that stands under its former name', async () => {
+  await addBank('云帆书屋', '6200 000011')
+  cloud.captures = [sampleCapture(1, { verify_result: sellerBank('6200000011') })]
+  assert.equal((await ask('pull')).failed, 0)
+  const [{ payee_account, notes }] = await invoices()
+  assert.equal(payee_account, '6200000011')
+  assert.match(notes, /^\[银行账号需核对\] 账号"6200000011"在「银行账号」里的收款人是"云帆书屋"/)
+  const accounts = await core.sql('SELECT payee_name, payee_account FROM bank_account')
+  assert.deepEqual(accounts, [{ payee_name: '云帆书屋', payee_account: '6200 000011' }])
+})
+
 test('a scan by one of two namesakes takes no account, and a typed one replaces none', async () => {
   for (const idCard of ['1', '2'])
     await core.sql(
@@ -213,11 +224,12 @@ for (const [shown, paid] of [
   })
 
 test('a failed insert leaves neither invoice nor files, and is tried again', async () => {
-  await addBank('别的店', '6200000011')
+  await core.sql(`CREATE TEMP TRIGGER refuse BEFORE INSERT ON bank_account
+    BEGIN SELECT RAISE(ABORT, '写入失败'); END`)
   cloud.captures = [sampleCapture(1, { verify_result: sellerBank('6200000011') })]
   assert.partialDeepStrictEqual(await ask('pull'), { imported: 0, failed: 1 })
   assert.deepEqual([await invoices(), archived(), await states()], [[], [], ['pending']])
-  await core.sql('DELETE FROM bank_account')
+  await core.sql('DROP TRIGGER refuse')
   assert.equal((await ask('pull')).imported, 1)
   assert.deepEqual(await column('SELECT source FROM bank_account'), ['mobile_sync'])
 })

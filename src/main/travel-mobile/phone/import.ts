@@ -1,9 +1,10 @@
 /** From a stored capture to an invoice in the register, and the word back to the cloud. */
 
+import { normalizeAccount } from '../../../shared/identity.ts'
 import { advanceClaimOf } from '../../../shared/invoices/advance-claims.ts'
-import { putNoteFirst } from '../../../shared/invoices/bank-defaults.ts'
+import { BANK_CHECK_TAG, putNoteFirst } from '../../../shared/invoices/bank-defaults.ts'
 import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
-import type { AccountSubject } from '../../../shared/reimbursement/tables.ts'
+import type { AccountSubject, BankAccount } from '../../../shared/reimbursement/tables.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import {
   buildInvoiceFromCapture,
@@ -21,7 +22,13 @@ import { now } from '../../app/clock.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { runWhenFree } from '../../app/requests/index.ts'
 import { discardCopy } from '../../invoices/index.ts'
-import { isNamesake, listAccountsOf, rememberAccount, repos } from '../../reimbursement/index.ts'
+import {
+  findOtherHolder,
+  isNamesake,
+  listAccountsOf,
+  rememberAccount,
+  repos,
+} from '../../reimbursement/index.ts'
 import { configOfCapture, downloadCaptureAttachments } from './attachments.ts'
 import { askCloud, CloudTimeoutError } from './cloud.ts'
 import {
@@ -160,9 +167,15 @@ function insertInvoice(
     now: now(),
   }
   const invoice = buildInvoiceFromCapture(capture, choice, surroundings)
+  const holder = findOtherHolder(db, invoice)
+  if (holder) putNoteFirst(invoice, describeOtherHolder(holder))
   const invoiceId = repos.invoice.insert(db, invoice)
   if (invoice.payee_account) rememberAccount(db, { ...invoice, source: 'mobile_sync' }, 'account')
   return invoiceId
+}
+
+function describeOtherHolder({ payee_name, payee_account }: BankAccount): string {
+  return `${BANK_CHECK_TAG} 账号"${normalizeAccount(payee_account)}"在「银行账号」里的收款人是"${payee_name}"，请核对；如果只是改了名称，请在「银行账号」里改成现在的名称`
 }
 
 /** A number is stored once, and typed invoices lack their code: only another code tells two apart. */

@@ -7,7 +7,7 @@ import { controlsOf } from '../../../../tests/support/controls.ts'
 const cloud = await startCaptureCloud([
   sampleCapture(1),
   sampleCapture(2, { status: 'buyer_mismatch', buyer_name: '乙校', seller_name: '白鹭书店' }),
-  // Its seller's account is another payee's, so it can't come in by itself.
+  // Can't come in by itself: it is refused below while it would pay the seller.
   sampleCapture(3, { verify_status: '', verify_result: { sellerBank: '澄阜银行 6200000011' } }),
 ])
 const app = await startTestApp({ now: '2024-03-20T07:00:00', env: cloud.env })
@@ -17,6 +17,9 @@ await app.storeSchool()
 await app.sql(
   `INSERT INTO bank_account (payee_name, payee_account) VALUES ('顾明山', '6200000011')`,
 )
+await app.sql(`CREATE TEMP TRIGGER refuse BEFORE INSERT ON invoice
+  WHEN new.invoice_no LIKE '%90003' AND new.payee_type = 'vendor'
+  BEGIN SELECT RAISE(ABORT, '写入失败'); END`)
 const { page } = app
 
 const { button, press, see } = controlsOf(() => page)
