@@ -26,6 +26,7 @@ export { listBatchDetailRows } from './ledger/installments.ts'
 export { findActiveReimbursementSource } from './ledger/source-items.ts'
 export {
   findOtherHolder,
+  findUsualAccount,
   isNamesake,
   listAccountsOf,
   rememberAccount,

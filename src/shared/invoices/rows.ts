@@ -4,11 +4,13 @@ import { normalizeAccount, normalizeNameKey } from '../identity.ts'
 import { readNumber } from '../numbers.ts'
 import { isInvoiceOpen } from '../reimbursement/ledger.ts'
 import { type BankAccount, type TableRow, textOf } from '../reimbursement/tables.ts'
+import { usualAccountOf } from '../reimbursement/usual-account.ts'
 import { toTrimmedText } from '../text.ts'
 import { BANK_CHECK_TAG } from './bank-defaults.ts'
 
 interface PayeeAccounts {
-  accounts: { bank: string; account: string }[]
+  /** The oldest first. */
+  accounts: BankAccount[]
   /** Two colleagues bear the name, so none of the accounts is taken unasked. */
   isShared: boolean
 }
@@ -58,21 +60,15 @@ export function buildBankMap(
   return new Map(
     [...new Set([...byName.keys(), ...shared])].map((name) => [
       name,
-      {
-        accounts: (byName.get(name) ?? []).map(({ payee_bank, payee_account }) => ({
-          bank: textOf(payee_bank),
-          account: textOf(payee_account),
-        })),
-        isShared: shared.has(name),
-      },
+      { accounts: byName.get(name) ?? [], isShared: shared.has(name) },
     ]),
   )
 }
 
 /** What may be filled in for a payee unasked. */
-export function usualAccountOf(banks: BankMap, payee: unknown) {
-  const known = banks.get(normalizeNameKey(payee))
-  return known?.isShared ? undefined : known?.accounts.at(-1)
+export function accountToFill(banks: BankMap, payee: unknown, isAdvance: boolean) {
+  const { accounts, isShared } = banks.get(normalizeNameKey(payee)) ?? { accounts: [] }
+  return isShared ? undefined : usualAccountOf(accounts, isAdvance)
 }
 
 export function lacksAccount(invoice: TableRow): boolean {
@@ -87,7 +83,7 @@ export function bankNeedsChecking(invoice: TableRow, banks: BankMap): boolean {
   if (textOf(invoice.notes).includes(BANK_CHECK_TAG)) return true
   const account = normalizeAccount(invoice.payee_account)
   const known = banks.get(normalizeNameKey(invoice.payee_name))?.accounts ?? []
-  const numbers = known.flatMap((it) => normalizeAccount(it.account) || [])
+  const numbers = known.flatMap((it) => normalizeAccount(it.payee_account) || [])
   return account !== '' && numbers.length > 0 && !numbers.includes(account)
 }
 

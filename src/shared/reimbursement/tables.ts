@@ -25,6 +25,8 @@ export interface PayeeAccount {
   payee_name?: string | null
   payee_bank?: string | null
   payee_account?: string | null
+  /** `advance` when he is paid for what he has laid out. */
+  payee_type?: string | null
   /** Where it comes from, unless somebody typed it. */
   source?: string
 }

@@ -9,6 +9,7 @@ import {
   type BankAccount,
   defaultSubjectSummary,
 } from '../reimbursement/tables.ts'
+import { usualAccountOf } from '../reimbursement/usual-account.ts'
 import { toTrimmedText } from '../text.ts'
 import { issuerOrSellerName, itemListRemark } from './capture-reading.ts'
 import type {
@@ -57,7 +58,7 @@ export function buildInvoiceFromCapture(
   const named = normalizeAccount(given.account || typed.account)
   const known =
     knownBanks.find(({ payee_account }) => normalizeAccount(payee_account) === named) ??
-    (isNamesake ? undefined : knownBanks.at(0))
+    (isNamesake ? undefined : usualAccountOf(knownBanks, payee.type === 'advance'))
   const bank = toTrimmedText(given.bank) || toTrimmedText(known?.payee_bank)
   const account = normalizeAccount(given.account) || normalizeAccount(known?.payee_account)
   const lacksBank = payee.name && !(bank && account)

@@ -55,7 +55,7 @@ export const repos = {
 
 /** The search serves a list of proposals, so it is short. */
 function createBankAccountRepository(): TableRepository {
-  const table = createTableRepository('bank_account', 'payee_name')
+  const table = createTableRepository('bank_account', 'payee_name, id')
   return {
     ...table,
     insert: (db, row) => table.insert(db, withClaimedAccount(db, row)),
@@ -65,7 +65,7 @@ function createBankAccountRepository(): TableRepository {
         db,
         'bank_account',
         [[`${NAME_WITH_ASCII_BRACKETS} LIKE ?`, keyword && `%${withAsciiBrackets(keyword)}%`]],
-        'payee_name',
+        'payee_name, id',
         keyword ? 20 : 50,
       ),
   }

@@ -82,7 +82,7 @@ test('an invoice issued by the tax office pays the shop, and the cloud is told s
 })
 
 test('payee, bank, items and files of a capture', async () => {
-  await addBank('顾明山', '6211')
+  for (const account of ['6210', '6211']) await addBank('顾明山', account)
   await addBank('澄阜县云帆文具店', '6200000001')
   await addBank('澄阜县云帆文具店', '6200000002')
   const itemList = [{ name: '粉笔', unit: '盒', amount: 2, priceAmt: 20, taxAmt: 0 }]
@@ -110,7 +110,7 @@ test('payee, bank, items and files of a capture', async () => {
   assert.deepEqual(archived(), [`${name}2.jpg`, `${name}3.bin`, `${name}4.pdf`])
   assert.equal(advance.file_path, path.join(archive, `${name}2.jpg`))
   assert.deepEqual([direct.payee_account, direct.remark], ['6200000002', '粉笔 盒 2 金额20'])
-  assert.equal((await core.sql('SELECT id FROM bank_account')).length, 3)
+  assert.equal((await core.sql('SELECT id FROM bank_account')).length, 4)
 })
 
 test('without a total, net and tax are added, and the net amount alone is marked', async () => {

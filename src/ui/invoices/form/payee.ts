@@ -1,11 +1,11 @@
 /** How the form helps with the payee and the account. */
 
-import { normalizeNameKey } from '../../../shared/identity.ts'
 import { reimburserOf } from '../../../shared/invoices/form-record.ts'
 import { isAdvance } from '../../../shared/invoices/rows.ts'
 import { type BankAccount, textOf } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { searchAccountsToFill } from '../requests.ts'
+import { api } from '../../bridge.ts'
+import { quietly, searchAccountsToFill } from '../requests.ts'
 import type { InvoiceForm } from './form.ts'
 
 export function choosePayee(form: InvoiceForm, account: BankAccount) {
@@ -44,11 +44,11 @@ async function fillBank(form: InvoiceForm) {
   const { record } = form
   const name = toTrimmedText(record.payee_name)
   if (record.payee_account) return
-  const accounts = await searchAccountsToFill(name)
-  const exact = accounts.find(
-    ({ payee_name }) => normalizeNameKey(payee_name) === normalizeNameKey(name),
-  )
-  const account = exact ?? (accounts.length === 1 ? accounts[0] : undefined)
+  const [own, similar] = await Promise.all([
+    quietly(api.reimbursement.findUsualAccount(name, isAdvance(record))),
+    searchAccountsToFill(name),
+  ])
+  const account = own?.data ?? (similar.length === 1 ? similar[0] : undefined)
   const isSame = form.isOpen && form.record === record && toTrimmedText(record.payee_name) === name
   if (account && isSame && !record.payee_account) takeAccount(form, account)
 }

@@ -80,8 +80,8 @@ export async function saveInvoiceForm(
 async function tidyUp(id: number, invoice: InvoiceRecord, confirmed?: ConfirmedPart) {
   await nameFileAfterInvoice(invoice)
   if (!invoice.payee_bank && !invoice.payee_account) return
-  const { payee_name, payee_bank, payee_account } = invoice
-  const payee = { payee_name, payee_bank, payee_account }
+  const { payee_name, payee_bank, payee_account, payee_type } = invoice
+  const payee = { payee_name, payee_bank, payee_account, payee_type }
   await quietly(api.reimbursement.rememberAccount(payee, confirmed))
   const notes = withoutBankTags(textOf(invoice.notes))
   if (notes !== textOf(invoice.notes))

@@ -1,7 +1,7 @@
 /** A waiting capture together with the payee that the user chooses for it. */
 
 import { normalizeNameKey } from '../../../shared/identity.ts'
-import { type BankMap, usualAccountOf } from '../../../shared/invoices/rows.ts'
+import { accountToFill, type BankMap } from '../../../shared/invoices/rows.ts'
 import { printedBankOf } from '../../../shared/travel-mobile/capture-invoice.ts'
 import { issuerOrSellerName } from '../../../shared/travel-mobile/capture-reading.ts'
 import type { CaptureImportChoice, PendingCapture } from '../../../shared/travel-mobile/captures.ts'
@@ -25,7 +25,7 @@ export function toCaptureEntry(
   const advancePayeeName = previous?.advancePayeeName || capture.reimburser_name || ''
   const isDirect = payeeType === 'vendor'
   const accountHolder = isDirect ? vendor : (previous?.accountHolder ?? advancePayeeName)
-  const known = usualAccountOf(banks, accountHolder)
+  const known = accountToFill(banks, accountHolder, !isDirect)
   const given = isDirect
     ? printedBankOf(capture)
     : { bank: previous?.payeeBank, account: previous?.payeeAccount }
@@ -34,8 +34,8 @@ export function toCaptureEntry(
     payeeType,
     advancePayeeName,
     accountHolder,
-    payeeBank: given.bank || known?.bank || '',
-    payeeAccount: given.account || known?.account || '',
+    payeeBank: given.bank || known?.payee_bank || '',
+    payeeAccount: given.account || known?.payee_account || '',
   }
 }
 

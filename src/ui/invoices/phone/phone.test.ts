@@ -14,9 +14,8 @@ const app = await startTestApp({ now: '2024-03-20T07:00:00', env: cloud.env })
 after(() => Promise.all([app.stop(), cloud[Symbol.asyncDispose]()]))
 await app.login()
 await app.storeSchool()
-await app.sql(
-  `INSERT INTO bank_account (payee_name, payee_account) VALUES ('顾明山', '6200000011')`,
-)
+await app.sql(`INSERT INTO bank_account (payee_name, payee_account)
+  VALUES ('顾明山', '6200000010'), ('顾明山', '6200000011')`)
 await app.sql(`CREATE TEMP TRIGGER refuse BEFORE INSERT ON invoice
   WHEN new.invoice_no LIKE '%90003' AND new.payee_type = 'vendor'
   BEGIN SELECT RAISE(ABORT, '写入失败'); END`)
