@@ -16,6 +16,7 @@ import {
   type CohortAllocation,
   isSocialSplitFullyMatched,
 } from '../payroll/split/declaration-cohorts.ts'
+import { explainHeadcounts } from '../payroll/split/headcount-causes.ts'
 import type { InsuranceBasis } from '../payroll/split/insurance-basis.ts'
 import {
   type AmountsByKind,
@@ -123,6 +124,7 @@ export function buildReconciliationReport(
 
   const { difference: taxDifference, ...tax } = compareTax(input)
   const blockers = [
+    ...explainHeadcounts(insurance.items, rows, period),
     ...declarationBlockers(insurance, selected, unclassified.length, period),
     ...largeMedicalBlockers(
       largeMedical,

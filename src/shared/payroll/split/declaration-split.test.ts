@@ -182,6 +182,23 @@ test('with school-hired staff every problem is listed', () => {
   })
 })
 
+test('a headcount is explained by who has left, or has both medical amounts in one field', () => {
+  const { personalInsurance, employerInsurance } = schoolRow()
+  const inOneField = schoolRow({
+    personalInsurance: { ...personalInsurance, 'medical-basic': 65, 'medical-large': 0 },
+    employerInsurance: { ...employerInsurance, 'medical-basic': 215, 'medical-large': 0 },
+  })
+  assert.throws(
+    () => split([inOneField]),
+    /：\n丙 有基本医疗，没有大额医疗。.*“校聘工资”202503.*大额医疗个人和大额医疗单位，并从基本医疗.*减去.*\n.*申报3人，在职2人＋校聘0人，差1人$/,
+  )
+  const colleague = schoolRow({ rowIndex: 2, name: '丁', idCard: ID_CARDS.丁 })
+  assert.throws(
+    () => split([schoolRow(), colleague]),
+    /：\n“校聘工资”202503中参保的有 丙、丁，比申报多 1 人。已经离开的人，请在其中删除/,
+  )
+})
+
 function scopeOf(taxes: [Someone, number][], personalTax: number | null = null) {
   const rows = taxes.map(([name, taxAmount], index) => ({
     name,

@@ -31,6 +31,7 @@ import {
   MEDICAL_KINDS,
   sidesOf,
 } from './declaration-cohorts.ts'
+import { explainHeadcounts } from './headcount-causes.ts'
 import { inseparableError, type PersonalInsuranceBasis } from './insurance-basis.ts'
 
 const TOLERANCE = 0.005
@@ -55,7 +56,7 @@ export function buildSocialDeclarationSplit(
     if (reason) throw inseparableError(reason)
     return split
   }
-  const allocation = allocateWithSchoolHire(declaration, basis, schoolRows)
+  const allocation = allocateWithSchoolHire(declaration, basis, schoolRows, period)
   return { ...split, schoolHire: schoolHireSplitOf(allocation, schoolHireTax) }
 }
 
@@ -128,6 +129,7 @@ function allocateWithSchoolHire(
   declaration: SocialItemAggregates,
   basis: PersonalInsuranceBasis,
   schoolRows: readonly TemporaryPayrollRow[],
+  period: string,
 ): CohortAllocation {
   if (!isBasisComplete(basis)) throw new Error('本期在职人数或个人保险金额依据不完整，已停止生成')
   const ledger = sumSchoolHireInsurance(schoolRows)
@@ -147,6 +149,7 @@ function allocateWithSchoolHire(
     activeMedicalPersonalMerged: basis.medicalPersonalMerged,
   })
   stopAt([
+    ...explainHeadcounts(allocation.items, schoolRows, period),
     ...listIdentityProblems(schoolRows, basis),
     ...ledger.problems,
     ...allocation.items.flatMap(listProblemsOfKind),
