@@ -28,6 +28,9 @@ const NO_TEXTS: RegisterColumn[] = ['pay_amount', 'amount', 'invoice_date']
 const NO_RESULT = '公式没有保存计算结果'
 /** Also 本页小计, which may lie within the merged cells of the lines that it sums up. */
 const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
+/** A summary that counts what was bought, as 共计20本书 or 合计3人培训. 合计2张发票 counts bills. */
+const COUNTS_GOODS =
+  /^[合总共]计[\p{N}一二两三四五六七八九十百]+(?![一二两三四五六七八九十百元年月笔])\p{L}(?!次?$|发票|票$|票据|[单收]据|凭证|费用|支出|报销)\p{L}/u
 
 /** Without header and blank rows, totals and rows that belong to the bill above. */
 export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
@@ -38,7 +41,9 @@ export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
     if (row < head.length || isWithoutData(cells, head)) return []
     const ownTexts = textsOfLine(register, row)
     const firstText = withoutBlanks(cells.find((cell) => /\p{L}/u.test(cell ?? '')))
-    const subject = withoutBlanks(ownTexts.reimbursement_subject)
+    const isBill = COUNTS_GOODS.test(firstText) && firstText === withoutBlanks(ownTexts.summary)
+    const texts = isBill ? textsOfLine(spread, row) : ownTexts
+    const subject = withoutBlanks(texts.reimbursement_subject)
     if (isTotalLabel(firstText) && (!subject || subject === firstText)) return []
 
     const line = readLine(ANY_TOTAL.test(firstText) ? register : spread, row)

@@ -147,6 +147,26 @@ test('merged cells hold for each line, an amount once; of the others those with 
   ])
 })
 
+test('within merged cells a bill may count what was bought, and a total its bills', async () => {
+  const bills = ['共计20本书', '合计3人培训', '纸']
+  const totals = ['小计', '合计金额', '合计2张', '合计3张发票']
+  const sheet = utils.aoa_to_sheet([
+    ['收款人', '记账科目', '开票日期', '摘要', '金额'],
+    ['澄桥书店', '办公费', 20250305],
+  ])
+  const lines = [...bills, ...totals].map((summary) => [summary, 5])
+  utils.sheet_add_aoa(sheet, lines, { origin: 'D2' })
+  sheet['!merges'] = ['A2:A8', 'B2:B8', 'C2:C8'].map(utils.decode_range)
+  const book = { SheetNames: ['发票登记'], Sheets: { 发票登记: sheet } }
+  const result = await scan('合计.xlsx', write(book, { type: 'buffer' }))
+  const stored = await invoicesOf('澄桥书店')
+  assert.deepEqual(
+    stored.map(({ summary }) => summary),
+    bills,
+  )
+  assert.equal(result.skippedCount, 0)
+})
+
 const priceColumns: [header: string[], paid: number, withoutTax: number | null][] = [
   [['金额', '税额', '价税合计'], 113, 100],
   [['金额（不含税）', '税额', '金额（含税）'], 113, 100],
