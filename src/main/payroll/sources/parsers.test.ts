@@ -87,6 +87,11 @@ test('a salary workbook with a column out of place, or a survivor without a tota
     rows.map((row) => row.toSpliced(column, 0, null))
   const [title, unit, ...table] = 公办在职
   const exchange = (row: Cell[]) => row.with(5, row[6]).with(6, row[5])
+  const ownTotals = table[0]
+    .with(8, '应发工资')
+    .with(18, '应发合计')
+    .with(25, '补扣工资')
+    .with(26, '其他扣款')
   const exchanged = [title, unit, ...table.map(exchange)]
   const inYuan = table[0].map((header) => header && `${header}\n(元)`)
   const refused: [Record<string, Cell[][]>, RegExp][] = [
@@ -98,7 +103,14 @@ test('a salary workbook with a column out of place, or a survivor without a tota
       { 公办在职: exchanged.with(2, exchange(inYuan)) },
       /“公办在职”.*“薪级工资”在 F 列，应在 G 列；“岗位工资”在 G 列，应在 F 列/,
     ],
-    [{ 公办在职: inserted(公办在职, 1) }, /“岗位工资”在 G 列，应在 F 列；.*等 24 列/],
+    [
+      { 公办在职: inserted(公办在职, 1) },
+      /“岗位工资”在 G 列，应在 F 列；.*等 24 列\n每一列都按固定的位置读取。请删去多出的空列/,
+    ],
+    [
+      { 公办在职: 公办在职.with(2, ownTotals) },
+      /如果“公办在职”的 S 列其实就是“应发工资”、AA 列其实就是“补扣工资”，.*请把表头改成这些名称；否则请删去/,
+    ],
     [{ 公办在职, 遗补: inserted(遗补, 10) }, /“遗补”.*“遗属补助”在 S 列，应在 R 列/],
     [
       { 公办在职, 遗补: inserted(遗补, 20) },
@@ -111,6 +123,8 @@ test('a salary workbook with a column out of place, or a survivor without a tota
   await parseSalaryWorkbook(workbook({ 公办在职: exchanged }))
   const renamed = 公办在职.with(2, 公办在职[2].with(12, '补扣工资').with(26, '其他扣款'))
   await parseSalaryWorkbookToPay(workbook({ 公办在职: renamed.toSpliced(2, 0, groups), 遗补 }))
+  const asAdvised = ownTotals.with(18, '应发工资').with(26, '补扣工资')
+  await parseSalaryWorkbookToPay(workbook({ 公办在职: 公办在职.with(2, asAdvised) }))
   // The employer's share follows.
   const ownNames = 公办在职[2].with(19, '养老保险8%').with(20, '职业年金4%')
   const shares = [...ownNames, '养老保险', '职业年金']

@@ -21,6 +21,12 @@ export interface SalarySheets {
   survivors?: WorkbookSheet
 }
 
+interface LayoutFault {
+  text: string
+  /** What the columns would be if they only bear names of the unit's own. */
+  likelyNames?: string
+}
+
 const LISTED_COLUMNS = 3
 
 /**
@@ -34,10 +40,12 @@ export function assertColumnsInPlace({ active, survivors }: SalarySheets) {
       ? describeMisplaced(survivors, { ...SURVIVOR_TOTAL_COLUMNS, ...SURVIVOR_PERSON_COLUMNS })
       : []),
   ]
-  if (faults.length)
-    throw new Error(
-      `${faults.join('\n')}\n每一列都按固定的位置读取。请删去多出的空列、补回删掉的列，或把对调的列换回来，保存后重试`,
-    )
+  if (!faults.length) return
+  const names = faults.flatMap(({ likelyNames }) => likelyNames ?? []).join('，')
+  const renaming = names && `如果${names}，只是表头的叫法不同，请把表头改成这些名称；否则`
+  throw new Error(
+    `${faults.map(({ text }) => text).join('\n')}\n每一列都按固定的位置读取。${renaming}请删去多出的空列、补回删掉的列，或把对调的列换回来，保存后重试`,
+  )
 }
 
 export function assertSurvivorsHaveTotals(
@@ -56,7 +64,7 @@ export function assertSurvivorsHaveTotals(
     )
 }
 
-function describeMisplaced(sheet: WorkbookSheet, columns: Columns): string[] {
+function describeMisplaced(sheet: WorkbookSheet, columns: Columns): LayoutFault[] {
   const { 人数, ...amounts } = columns
   const places = new Map(
     Object.entries(amounts).map(([item, letters]) => [
@@ -73,12 +81,23 @@ function describeMisplaced(sheet: WorkbookSheet, columns: Columns): string[] {
     if (places.get(inPlace) === place) return []
     // The employer's share or last month's pay may follow, beside own columns with names of the unit.
     if (column > lastPlace && inPlace && !places.has(inPlace)) return []
-    return `“${header}”在 ${columnLetter(column)} 列，应在 ${columnLetter(place)} 列`
+    const right = columnLetter(place)
+    return {
+      text: `“${header}”在 ${columnLetter(column)} 列，应在 ${right} 列`,
+      likelyName: inPlace && !places.has(inPlace) && `${right} 列其实就是“${header}”`,
+    }
   })
   if (misplaced.length < 2) return []
   const more = misplaced.length > LISTED_COLUMNS ? `；等 ${misplaced.length} 列` : ''
+  const listed = misplaced.slice(0, LISTED_COLUMNS).map(({ text }) => text)
+  // A known header in the place of another has been moved, and a new name would only hide that.
+  const isNaming = misplaced.every(({ likelyName }) => likelyName)
+  const likelyNames = misplaced.map(({ likelyName }) => likelyName).join('、')
   return [
-    `工资表“${sheet.name}”的列不在原位：${misplaced.slice(0, LISTED_COLUMNS).join('；')}${more}`,
+    {
+      text: `工资表“${sheet.name}”的列不在原位：${listed.join('；')}${more}`,
+      ...(isNaming && { likelyNames: `“${sheet.name}”的 ${likelyNames}` }),
+    },
   ]
 }
 
