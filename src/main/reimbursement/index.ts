@@ -4,7 +4,7 @@ export {
   saveReimbursementBatchRow,
 } from './batches/batch-row.ts'
 export { assertBatchImportPath, writeBatchImportWorkbook } from './batches/import-workbook.ts'
-export { useJourneyCheck } from './batches/push-doubts.ts'
+export { useJourneyChecks } from './batches/push-doubts.ts'
 export {
   batchImportFingerprint,
   readAccountSubjectsByName,

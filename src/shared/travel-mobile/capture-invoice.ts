@@ -67,6 +67,8 @@ export function buildInvoiceFromCapture(
     ...printedColumns(capture),
     ...subjectDefaultsFor(toTrimmedText(capture.account_subject), subject),
     status: INVOICE_OPEN,
+    // One that 从云端恢复 brings back is no younger than it was.
+    created_at: capture.created_at,
     file_path: attachments.find(({ localPath }) => localPath)?.localPath ?? '',
     payee_type: payee.type,
     reimburser_name: payee.type === 'advance' ? payee.name : '',

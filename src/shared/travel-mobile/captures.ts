@@ -37,6 +37,7 @@ export type CaptureRow = Record<(typeof CAPTURE_TEXT_COLUMNS)[number], string | 
   account_subject: string | null
   version: number | null
   sync_state: CaptureSyncState
+  created_at: string | null
 }
 
 export interface PendingCapture extends CaptureRow {

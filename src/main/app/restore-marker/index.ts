@@ -4,6 +4,7 @@ export {
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
   isSyncRebuildRequiredByRestore,
+  isYoungerThanRestore,
   markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,

@@ -1,5 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { formatLocalDate } from '../../../shared/dates.ts'
 import { isRecord } from '../../../shared/json.ts'
 import { comparePeriods, type Period, periodOfDate } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
@@ -136,14 +137,19 @@ export function readRestoredAt(at = now()): string | undefined {
   return settledAt && restoredAt && new Date(restoredAt) > at ? settledAt : restoredAt
 }
 
-/**
- * Whether all that was pushed in the month is known here: a restore in it or after it forgets some.
- * While the marker is in doubt, the worst is assumed.
- */
+/** Whether all that was pushed in the month is known here: a restore in it or after it forgets some. */
 export function arePushesKnown({ year, month }: Period): boolean {
+  return isYoungerThanRestore(formatLocalDate(new Date(year, month - 1, 1)))
+}
+
+/**
+ * Whether no push of a bill of this day can have been forgotten. While the marker is in doubt, the worst
+ * is assumed.
+ */
+export function isYoungerThanRestore(day: string): boolean {
   try {
     const restoredAt = readRestoredAtForPushGuard()
-    return !restoredAt || new Date(restoredAt) < new Date(year, month - 1, 1)
+    return !restoredAt || formatLocalDate(new Date(restoredAt)) < day
   } catch {
     return false
   }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import excel from 'exceljs'
@@ -308,6 +308,30 @@ test('a batch counts as perhaps pushed, also once reverted, unless the portal cl
     )
     batchNo = successor.batchNo
   }
+})
+
+test('after a restore, bills that are no younger are asked about in whatever month they are paid', async (t) => {
+  const marker = path.join(core.instance.userDataRoot, 'last-business-restore.json')
+  writeFileSync(marker, JSON.stringify({ restoredAt: '2025-02-20T08:00:00.000Z' }))
+  t.after(() => rmSync(marker))
+  await storeInvoices(
+    { payee_name: '甲店', invoice_date: '2025-02-20' },
+    { payee_name: '乙店', invoice_date: '2025-02-21' },
+    { payee_name: '丙店', invoice_date: '', created_at: '2025-02-19 10:00:00' },
+    { payee_name: '丁店', invoice_date: '', created_at: '2025-02-21 10:00:00' },
+  )
+  const doubtsOn = async (day: string) => {
+    const { batchNo } = await reimburse([1, 2, 3, 4], {}, day)
+    const doubts = await ask('listPushDoubts', batchNo)
+    await ask('revertBatch', batchNo, 'ok')
+    return doubts
+  }
+  const advice = '，请先到一体化核对，确认没有再推送，避免重复支付。'
+  const bills = '无法确定甲店、丙店的报账是否已在别的批次推送过'
+  assert.deepEqual(await doubtsOn(DAY), [`恢复过备份，${bills}${advice}`])
+  assert.deepEqual(await doubtsOn('2025-02-28'), [
+    `恢复过备份，无法确定本批次是否推送过，也${bills}${advice}`,
+  ])
 })
 
 function storeTravelLine(batchNo: string, date = DAY, deptEcoClass = '30211') {

@@ -2,12 +2,15 @@
 
 import { normalizeAccount } from '../../../shared/identity.ts'
 import { claimantsPassedOver } from '../../../shared/invoices/advance-claims.ts'
+import { coerceInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
 import { distinct } from '../../../shared/lists.ts'
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
 import { batchesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { isYoungerThanRestore } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import {
   listBatchDetailRows,
@@ -18,14 +21,19 @@ import { listAccountsOf } from '../payee-accounts.ts'
 import { readReimbursementBatchState } from './batch-row.ts'
 import { isPushUntraced } from './lists.ts'
 
-type JourneyCheck = (db: Connection, line: LedgerLine) => string | undefined
+interface JourneyChecks {
+  /** What is amiss with a line's journey, as a sentence. */
+  describeChange(db: Connection, line: LedgerLine): string | undefined
+  /** The day on which the journey was registered. */
+  registrationDayOf(db: Connection, line: LedgerLine): string
+}
 
 const NAMED = 5
-let describeJourneyChange: JourneyCheck | undefined
+let journeys: JourneyChecks | undefined
 
-/** What is amiss with a line's journey, as a sentence. The room that knows lies above and hands it in. */
-export function useJourneyCheck(check: JourneyCheck) {
-  describeJourneyChange = check
+/** The room that knows lies above and hands them in. */
+export function useJourneyChecks(checks: JourneyChecks) {
+  journeys = checks
 }
 
 /** One sentence for each reason, the gravest first; in an ordinary month there is none. */
@@ -37,18 +45,34 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
     ...outvotedPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
     ...advanceClaimsOf(db, lines),
-    ...lines.flatMap((line) => describeJourneyChange?.(db, line) ?? []),
+    ...lines.flatMap((line) => journeys?.describeChange(db, line) ?? []),
     ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
   ]
 }
 
-function repeatOf(db: Connection, batchNo: string, [first]: LedgerLine[]): string[] {
+function repeatOf(db: Connection, batchNo: string, lines: LedgerLine[]): string[] {
   const advice = '请先到一体化核对，确认没有再推送，避免重复支付。'
   const batch = readReimbursementBatchState(db, batchNo)
-  if (batch && mayHaveArrived(batch)) return [`本批次已经推送过或结果未确认，${advice}`]
-  return first && isPushUntraced(first.date)
-    ? [`恢复过备份，无法确定本批次是否推送过，${advice}`]
-    : []
+  const hasArrived = batch && mayHaveArrived(batch)
+  // Open again since the restore, they may have been paid by a batch that it has taken away.
+  const oldLines = lines.filter((line) => !isYoungerThanRestore(dayOf(db, line)))
+  const payees = namesOf(oldLines.map(({ payeeName }) => payeeName))
+  const unknown = [
+    !hasArrived && lines.some(({ date }) => isPushUntraced(date)) && '本批次是否推送过',
+    payees && `${payees}的报账是否已在别的批次推送过`,
+  ].filter(Boolean)
+  return [
+    ...(hasArrived ? [`本批次已经推送过或结果未确认，${advice}`] : []),
+    ...(unknown.length ? [`恢复过备份，无法确定${unknown.join('，也无法确定')}，${advice}`] : []),
+  ]
+}
+
+/** Of the bill, or where it names none, of its entry. */
+function dayOf(db: Connection, line: LedgerLine): string {
+  if (line.sourceType !== 'invoice') return journeys?.registrationDayOf(db, line) ?? ''
+  const sql = 'SELECT invoice_date, created_at FROM invoice WHERE id = ?'
+  const invoice = db.get<TableRow>(sql, [line.sourceId])
+  return coerceInvoiceDate(invoice?.invoice_date, now()) ?? textOf(invoice?.created_at).slice(0, 10)
 }
 
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */

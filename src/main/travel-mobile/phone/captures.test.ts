@@ -270,8 +270,9 @@ test('of the demo tenant only this unit’s captures come, unless a tenant is se
 
 test('a recovery walks the pages, reuses known invoices, and ends when the offset is ignored', async (t) => {
   t.after(() => Object.assign(cloud, { ignoresOffset: false }))
+  const created_at = '2024-03-15T08:00:00Z'
   cloud.captures = Array.from({ length: 201 }, (_, index) =>
-    sampleCapture(index, { status: 'imported', attachments: [] }),
+    sampleCapture(index, { status: 'imported', attachments: [], created_at }),
   )
   await core.sql(
     `INSERT INTO invoice (invoice_no, invoice_code) VALUES ('24430000000000090007', '04')`,
@@ -280,7 +281,8 @@ test('a recovery walks the pages, reuses known invoices, and ends when the offse
   assert.partialDeepStrictEqual(await ask('recover'), { imported: 200, reusedExisting: 1 })
   cloud.ignoresOffset = false
   assert.partialDeepStrictEqual(await ask('recover'), { pulled: 201, imported: 1 })
-  assert.equal((await invoices()).length, 201)
+  const times = (await invoices()).map((invoice) => invoice.created_at)
+  assert.deepEqual([times.length, times.at(-1)], [201, created_at])
 })
 
 test('after a time-out the other captures wait for the next pull', async () => {

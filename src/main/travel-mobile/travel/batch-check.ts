@@ -2,14 +2,17 @@ import { normalizeNameKey } from '../../../shared/identity.ts'
 import { sameCents } from '../../../shared/money.ts'
 import { twoDecimalAmountText } from '../../../shared/reimbursement/amount-texts.ts'
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
+import { textOf } from '../../../shared/reimbursement/tables.ts'
 import { splitPayeeAndCompanions } from '../../../shared/travel-mobile/batch.ts'
 import { toFiniteNumber } from '../../../shared/travel-mobile/edit.ts'
 import { travelNumberOf } from '../../../shared/travel-mobile/registration.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { findMasterCopy, registrationOf } from './master-copy.ts'
 
+export const journeyChecks = { describeChange, registrationDayOf }
+
 /** While one PC puts a journey into a batch, the other may void or correct it. */
-export function describeJourneyChange(
+function describeChange(
   db: Connection,
   { sourceType, sourceId, payeeName, amount }: LedgerLine,
 ): string | undefined {
@@ -27,4 +30,9 @@ export function describeJourneyChange(
   ].filter(Boolean)
   if (!changes.length) return undefined
   return `${name}${changes.join('，')}。请撤销该批，按现在的登记重新报账。`
+}
+
+function registrationDayOf(db: Connection, { sourceId }: LedgerLine): string {
+  const copy = findMasterCopy(db, sourceId)
+  return copy ? textOf(registrationOf(copy).created_at).slice(0, 10) : ''
 }

@@ -1,9 +1,9 @@
 import { requests } from '../../../shared/requests/index.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
 import { handle, runWhenFree } from '../../app/requests/index.ts'
-import { useJourneyCheck } from '../../reimbursement/index.ts'
+import { useJourneyChecks } from '../../reimbursement/index.ts'
 import { confirmTravelReimbursementBatch, prepareTravelReimbursementBatch } from './batch.ts'
-import { describeJourneyChange } from './batch-check.ts'
+import { journeyChecks } from './batch-check.ts'
 import {
   revertTravelRegistrationEdit,
   saveTravelApplicationEdit,
@@ -14,7 +14,7 @@ import { fetchTravelApplications, testTravelApplicationsFetch } from './service.
 import { travelServiceBaseUrl } from './service-settings.ts'
 
 export function registerTravelReimbursementIpc() {
-  useJourneyCheck(describeJourneyChange)
+  useJourneyChecks(journeyChecks)
   handle(requests.getTravelIntegrationStatus, () => ({ centerUrl: travelServiceBaseUrl() }))
   handle(requests.testTravelIntegration, testTravelApplicationsFetch)
   handle(requests.listTravelApplications, async (filter) => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, describe, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
@@ -159,6 +159,16 @@ describe('travel', { concurrency: true }, () => {
       // The other PC's changes arrive without a conflict: they are in another table.
       const arrive = (change: string) => core.sql(`UPDATE travel_application_edit SET ${change}`)
       const doubts = () => askReimbursement(core, 'reimbursement:listPushDoubts', '20240320001')
+      const marker = path.join(core.instance.userDataRoot, 'last-business-restore.json')
+      // The journey was registered on 19 March.
+      for (const [day, isNamed] of [
+        [18, false],
+        [19, true],
+      ] as const) {
+        writeFileSync(marker, JSON.stringify({ restoredAt: `2024-03-${day}T08:00:00.000Z` }))
+        assert.equal((await doubts()).join().includes('无法确定张三的报账'), isNamed)
+      }
+      rmSync(marker)
       assert.deepEqual(await doubts(), [])
       await arrive('edited_json = NULL')
       assert.match((await doubts())[0], /CL20240001 金额已改为 435\.50，本批是 485\.50。/)
