@@ -81,3 +81,24 @@ test('hidden columns are left out, and the others stay in their places', () => {
   ])
   assert.equal(render({ rows }, { hiddenCols: [true, true, true, true] }), '')
 })
+
+test('a text above or below the list runs on over empty cells and widens no column', () => {
+  // 25 columns of 30 px each.
+  const row = (first: string | number, last: string | number = '') => [
+    first,
+    ...Array(23).fill(''),
+    last,
+  ]
+  const list = [row('序号'), row(1, 0.5), row('合计', 0.5)]
+  const above = [row('  三月工资表', '单位：元'), row('单位：清河小学', '三月十日')]
+  const below = row('制表人：      审核人：')
+  const html = render({ rows: [...above, ...list, below] }, salarySheetLook('a4'))
+  const rows = rowsOf(html).filter((text) => text.includes('runs-on'))
+  assert.deepEqual(rows, [
+    'title class=title-txt runs-on to-right colspan=22>三月工资表|class=title-txt runs-on to-left colspan=3>单位：元|',
+    'title class=runs-on to-right colspan=23>单位：清河小学|class=runs-on to-left colspan=2>三月十日|',
+    'last class=runs-on to-right colspan=25><div class=spaced><span>制表人：</span><i data-blanks=      ></i><span>审核人：</span></div>|',
+  ])
+  const columnsOf = (text: string) => /<colgroup>.*<\/colgroup>/.exec(text)?.[0]
+  assert.equal(columnsOf(html), columnsOf(render({ rows: list }, salarySheetLook('a4'))))
+})

@@ -11,20 +11,20 @@ import {
   sheetLayout,
 } from '../../shared/print/layout.ts'
 import { profileOfKind, type ReportPrintProfiles } from '../../shared/print/profiles.ts'
+import { textHtml, withTextsRunningOn } from './running-texts.ts'
 import type { PrintSheetModel } from './sheet-model.ts'
 import {
   arrangeTable,
   fitColumns,
   fitReportColumns,
+  NUMBER,
   type SheetTable,
   type TableCell,
   type TableRow,
-  withTitleRunningOn,
 } from './sheet-table.ts'
 import { REPORT_TYPES } from './styles.ts'
 
 const PT_PER_MM = 72 / 25.4
-const NUMBER = /^-?[\d,]+(\.\d+)?$/
 
 /**
  * With profiles one section, which the page script breaks into pages; without, one for each page
@@ -40,7 +40,7 @@ export function renderPrintSheetHtml(
   const table = arrangeTable(model, profiles ? undefined : model.maxBodyRowsPerPage)
   if (!table) return ''
   const isByText = model.widthMode === 'px'
-  const { head, wrap } = isByText
+  const { head, bodies, wrap } = isByText
     ? frameByText(model, table)
     : frameByShares(model, table, profiles && reportKindOfSheet(sheetName))
   const identityPositions = table.columns.map((column) => model.identityCols.has(column))
@@ -48,7 +48,7 @@ export function renderPrintSheetHtml(
     rows.map((row) => rowHtml(row, identityPositions, profiles !== undefined)).join('\n')
 
   const start = `<section class="${isByText ? 'sheet salary-workbook-sheet' : 'sheet'}"`
-  const sections = table.bodies.map((body) => {
+  const sections = bodies.map((body) => {
     const grid = wrap(`<thead>${rowsHtml(head)}</thead><tbody>${rowsHtml(body)}</tbody>`)
     return attributes
       ? `${start} ${attributes}><div class="print-profile-content">${grid}</div></section>`
@@ -87,7 +87,7 @@ function frameByShares({ colWidths }: PrintSheetModel, table: SheetTable, kind?:
   const style = `width:100%${fittedPt ? `;--fitted-type:${fittedPt.toFixed(2)}pt` : ''}`
   const wrap = (rows: string) =>
     `<table class="grid" style="${style}">${columnGroup(percents, '%')}${rows}</table>`
-  return { head: table.head, wrap }
+  return { ...table, wrap }
 }
 
 function frameByText({ colWidths }: PrintSheetModel, table: SheetTable) {
@@ -98,7 +98,8 @@ function frameByText({ colWidths }: PrintSheetModel, table: SheetTable) {
     `<div class="zoomer" style="--salary-font:${fontPx.toFixed(3)}px">` +
     `<table class="grid" style="width:${tablePx.toFixed(3)}px">` +
     `${columnGroup(widthsPx, 'px')}${rows}</table></div>`
-  return { head: table.head.map((row) => withTitleRunningOn(row, widthsPx)), wrap }
+  const runOn = (rows: TableRow[]) => rows.map((row) => withTextsRunningOn(row, widthsPx, fontPx))
+  return { head: runOn(table.head), bodies: table.bodies.map(runOn), wrap }
 }
 
 function columnGroup(widths: number[], unit: string): string {
@@ -107,22 +108,24 @@ function columnGroup(widths: number[], unit: string): string {
 }
 
 function rowHtml(row: TableRow, identityPositions: boolean[], isProfiled: boolean): string {
-  const { role, sourceRow, isFooter, cells } = row
+  const { role, sourceRow, isFooter, keepsBlanks, cells } = row
   const classOf = ({ text, position }: TableCell) => {
     if (role === 'title' && sourceRow === 0) return 'title-txt'
     if (identityPositions[position]) return 'id-card'
     return role !== 'title' && role !== 'head' && NUMBER.test(text.trim()) ? 'num' : ''
   }
   const marks = ` data-source-row="${sourceRow}"${isFooter ? ' data-print-footer="true"' : ''}`
-  const content = cells.map((cell) => cellHtml(cell, classOf(cell))).join('')
+  const content = cells.map((cell) => cellHtml(cell, classOf(cell), keepsBlanks)).join('')
   return `<tr class="r-${role}"${isProfiled ? marks : ''}>${content}</tr>`
 }
 
-function cellHtml({ text, colSpan, rowSpan }: TableCell, className: string): string {
+function cellHtml(cell: TableCell, className: string, keepsBlanks?: boolean): string {
+  const { text, colSpan, rowSpan, runsOn } = cell
+  const classes = [className, runsOn && `runs-on to-${runsOn}`].filter(Boolean).join(' ')
   const attributes = [
-    className && ` class="${className}"`,
+    classes && ` class="${classes}"`,
     colSpan > 1 ? ` colspan="${colSpan}"` : '',
     rowSpan > 1 ? ` rowspan="${rowSpan}"` : '',
   ]
-  return `<td${attributes.join('')}>${escapeHtml(text).replace(/\r\n?|\n/g, '<br>')}</td>`
+  return `<td${attributes.join('')}>${textHtml(text, keepsBlanks)}</td>`
 }

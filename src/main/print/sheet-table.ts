@@ -18,6 +18,10 @@ export interface TableRow {
   sourceRow: number
   role: 'title' | 'head' | 'data' | 'last'
   isFooter: boolean
+  /** Totals, notes and signatures. */
+  isBelowList: boolean
+  /** HTML alone shows one blank for many. */
+  keepsBlanks?: boolean
   cells: TableCell[]
 }
 
@@ -27,16 +31,17 @@ export interface TableCell {
   position: number
   colSpan: number
   rowSpan: number
+  /** Where a text beside the list went on that was too long for its own cell. */
+  runsOn?: 'right' | 'left' | 'nowhere'
 }
 
+export const NUMBER = /^-?[\d,]+(\.\d+)?$/
 const FOOTER_START = /^($|合计|总计|备注|制表|审核|复核|签字|签名|负责人|单位负责人|会计|出纳)/
 const LARGEST_TYPE_PX = 11
 /** A cell's padding and border. */
-const CELL_FRAME_PX = 3
+export const CELL_FRAME_PX = 3
 /** The width of a digit, in that of a Chinese character: with room to spare, and as reports set it. */
 const NARROW = { generous: 0.62, exact: 0.56 }
-/** The type of the first title row with its spacing, and of the further ones. */
-const TITLE_TYPE_PX = [19, 12]
 
 /** Nothing when no column is visible. `rowsPerBody` cuts the body into parts. */
 export function arrangeTable(
@@ -46,7 +51,7 @@ export function arrangeTable(
   const columns = model.hiddenCols.flatMap((isHidden, column) => (isHidden ? [] : column))
   if (!columns.length) return undefined
   const texts = model.cells.map((row) => columns.map((column) => row[column]))
-  const { headerStart, bodyStart, footerStart } = findRowRoles(texts, model)
+  const { headerStart, bodyStart, footerStart, listEnd } = findRowRoles(texts, model)
   const cuts = [bodyStart]
   for (let cut = bodyStart + rowsPerBody; cut < texts.length; cut += rowsPerBody) cuts.push(cut)
 
@@ -59,6 +64,7 @@ export function arrangeTable(
       sourceRow: row,
       role: roleOf(row),
       isFooter: row >= footerStart,
+      isBelowList: row >= listEnd,
       cells,
     }),
   )
@@ -74,7 +80,8 @@ export function arrangeTable(
  * What is left of the width is shared by `weights`.
  */
 export function fitColumns(table: SheetTable, weights: number[], tablePx: number) {
-  const needs = columnNeeds(table, NARROW.generous).map((need) => Math.max(2, need))
+  const bodies = table.bodies.map((rows) => rows.map(withoutRunningTexts))
+  const needs = columnNeeds({ ...table, bodies }, NARROW.generous).map((need) => Math.max(2, need))
   const innerPx = tablePx - CELL_FRAME_PX * needs.length
   const fontPx = Math.min(LARGEST_TYPE_PX, innerPx / sum(needs))
   const sparePerWeight = Math.max(0, innerPx - fontPx * sum(needs)) / sum(weights)
@@ -104,22 +111,14 @@ export function fitReportColumns(
   return { shares: least.map((width, at) => width + spare[at] * kept), fittedPt }
 }
 
-/** A title that is too long for its cell runs on over the empty ones beside it, as in Excel. */
-export function withTitleRunningOn(row: TableRow, widthsPx: number[]): TableRow {
-  if (row.role !== 'title') return row
-  const typePx = TITLE_TYPE_PX[Math.min(row.sourceRow, 1)]
-  const cells: TableCell[] = []
-  let running: TableCell | undefined
-  for (const cell of row.cells) {
-    const isBeside = running && running.position + running.colSpan === cell.position
-    if (running && isBeside && !cell.text && cell.rowSpan === running.rowSpan) {
-      running.colSpan += cell.colSpan
-      continue
-    }
-    const ownPx = sum(widthsPx.slice(cell.position, cell.position + cell.colSpan))
-    running = textWidth(cell.text) * typePx > ownPx - CELL_FRAME_PX ? { ...cell } : undefined
-    cells.push(running ?? cell)
-  }
+/** No column is made for a text below the list, unless it stands between filled cells. */
+function withoutRunningTexts(row: TableRow): TableRow {
+  if (!row.isBelowList) return row
+  const isEmpty = (cell?: TableCell) => cell?.text.trim() === ''
+  const cells = row.cells.filter(
+    ({ text }, at) =>
+      NUMBER.test(text.trim()) || !(isEmpty(row.cells[at - 1]) || isEmpty(row.cells[at + 1])),
+  )
   return { ...row, cells }
 }
 
@@ -147,8 +146,17 @@ function findRowRoles(texts: string[][], { cells, borderlessLeadingRows }: Print
       row > headerStart && (text === '1' || (numbered >= 0 && row > numbered && isPerson(row))),
   )
   const bodyStart = Math.min(texts.length, Math.max(firstPerson, headerStart + 1))
-  const lastOther = texts.findLastIndex((row) => !FOOTER_START.test(row.join(' ').trim()))
-  return { headerStart, bodyStart, footerStart: Math.max(bodyStart, lastOther + 1) }
+  const isOther = (row: string[]) => !FOOTER_START.test(row.join(' ').trim())
+  const lastOther = texts.findLastIndex(isOther)
+  const lastOfList = texts.findLastIndex(
+    (row) => isOther(row) && row.some((text) => NUMBER.test(text.trim())),
+  )
+  return {
+    headerStart,
+    bodyStart,
+    footerStart: Math.max(bodyStart, lastOther + 1),
+    listEnd: lastOfList < bodyStart ? texts.length : lastOfList + 1,
+  }
 }
 
 /** A merge begins anew, empty, in each row of `cuts`: no span reaches into another part. */
@@ -185,7 +193,7 @@ function mergeCells(
 }
 
 /** Of the longest line, in widths of a Chinese character. */
-function textWidth(text: string, narrow = NARROW.generous): number {
+export function textWidth(text: string, narrow = NARROW.generous): number {
   let widest = 0
   for (const line of text.split(/\r\n?|\n/)) {
     let width = 0

@@ -18,14 +18,20 @@ td { border: 0.5px solid #000; padding: 1px 3px; font-size: 9px; line-height: 1.
 .num { text-align: right; font-family: Consolas, "Courier New", monospace }
 .id-card { font-family: Consolas, "Courier New", monospace }
 .r-head td { font-weight: 700 }
-.salary-workbook-sheet td { font-size: var(--salary-font); padding: 0.5px 1px }
+.salary-workbook-sheet td { font-size: var(--salary-font); padding: 0.5px 1px; justify-content: center }
 .salary-workbook-sheet .num { text-align: center; font-family: Arial, sans-serif }
 .salary-workbook-sheet :is(.r-head, .r-last) td { white-space: normal }
 .r-title td { border: 0; font-weight: 700 }
 .r-title .title-txt { font-size: 15px; letter-spacing: 2px; padding-top: 6px; padding-bottom: 2px }
 .r-title + .r-title td { font-size: 10px; font-weight: 400; text-align: left; letter-spacing: 0; padding-bottom: 4px }
 .salary-workbook-sheet .r-title .title-txt { font-size: 17px }
-.salary-workbook-sheet .r-title + .r-title td { font-size: 12px }`
+.salary-workbook-sheet .r-title + .r-title td { font-size: 12px; justify-content: left }
+.salary-workbook-sheet .grid .runs-on { white-space: normal; overflow-wrap: anywhere }
+.salary-workbook-sheet tbody .to-right { text-align: left; justify-content: left }
+.salary-workbook-sheet .grid td.to-left { text-align: right; justify-content: right }
+.spaced { display: flex; justify-content: inherit }
+.spaced i { flex: 1 1 0; min-width: 0.5em; max-width: max-content; overflow: hidden }
+.spaced i::before { content: attr(data-blanks); white-space: pre }`
 }
 
 /** The pages that the page script makes, on paper and on screen. */

@@ -129,6 +129,22 @@ test('a workbook is printed from its archived copy, with the tax of the tax file
   )
 })
 
+test('no text above or below the list stops the printing, however many blanks push it', async () => {
+  const pushed = path.join(folder, '带单位.xlsx')
+  const [title, unit, ...list] = salarySheets(school).公办在职
+  const blanks = ' '.repeat(200)
+  const above = [title, [...unit, ...Array(27).fill(''), '单位：元'], [`${blanks}三月十日`]]
+  const rows = [
+    ...above,
+    ...list,
+    [`制表人：${blanks}审核人：`],
+    ['', '校长（签字并加盖公章）：', '甲'],
+  ]
+  writeFileSync(pushed, workbookBytes({ 公办在职: rows }))
+  const [page] = await pdfTexts({ salaryWorkbookPath: pushed, printProfiles: {} })
+  assert.match(page, /单位:元三月十日序号.*制表人:审核人:校长\(签字并加盖公章\):甲$/)
+})
+
 test('a source that is missing, damaged or outside the business folders is told so', async () => {
   const [damaged, outside] = [path.join(folder, '坏.xlsx'), path.join(core.root, '外.xlsx')]
   writeFileSync(damaged, readFileSync(salaryWorkbookPath).subarray(0, 900))
