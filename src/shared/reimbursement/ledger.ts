@@ -21,6 +21,13 @@ export interface ReimbursementLedgerEntry {
   outvoted?: boolean
 }
 
+/** Where an invoice or journey has stood, and who was to be paid there. */
+export interface BatchPlace {
+  batchNo: string
+  invoiceNo: string
+  payeeName: string
+}
+
 export interface ReimbursedAmounts {
   reimbursed_amount: number
   remaining_amount: number
@@ -44,6 +51,10 @@ export function parseReimbursementEntries(invoice: TableRow): ReimbursementLedge
   return entries
 }
 
+export function placeOf({ batchNo, snapshot }: ReimbursementLedgerEntry): BatchPlace {
+  return { batchNo, invoiceNo: snapshot.invoiceNo, payeeName: snapshot.payeeName }
+}
+
 export function isInvoiceOpen(invoice: TableRow): boolean {
   return !invoice.status || invoice.status === INVOICE_OPEN
 }
@@ -57,14 +68,18 @@ export function lastInstallmentOf(invoice: TableRow): ReimbursementLedgerEntry |
   return parseReimbursementEntries(invoice).findLast(({ cancelled }) => !cancelled)
 }
 
-/** The batches in which this version of an invoice is reimbursed and of which the other knows nothing. */
-export function batchesUnknownTo(other: TableRow, invoice: TableRow): string[] {
+/** Where this version of an invoice is reimbursed without the other one's knowledge. */
+export function placesUnknownTo(other: TableRow, invoice: TableRow): BatchPlace[] {
   const known = parseReimbursementEntries(other)
     .filter(({ outvoted }) => !outvoted)
     .map(({ batchNo }) => batchNo)
   return parseReimbursementEntries(invoice)
     .filter(({ batchNo, cancelled }) => !cancelled && !known.includes(batchNo))
-    .map(({ batchNo }) => batchNo)
+    .map(placeOf)
+}
+
+export function batchesUnknownTo(other: TableRow, invoice: TableRow): string[] {
+  return placesUnknownTo(other, invoice).map(({ batchNo }) => batchNo)
 }
 
 /** The ledger of the kept version, with the other one's batches as cancelled: they may be paid. */

@@ -279,6 +279,26 @@ test('a push is asked about for a pushed predecessor and for a payee’s new acc
   assert.equal((await ask('listPushDoubts', second.batchNo)).length, 1)
 })
 
+test('an earlier payment is asked about under its payee, also once the invoice was entered again', async () => {
+  await storeInvoices({ payee_name: '甲店' })
+  const first = await reimburse([1], { 1: { amount: 30 } })
+  await ask('markBatchImportPushResult', { batchNo: first.batchNo, success: true })
+  const second = await reimburse([1])
+  assert.deepEqual(await ask('listPushDoubts', second.batchNo), [], 'an earlier installment')
+
+  for (const { batchNo } of [first, second]) await ask('revertBatch', batchNo, 'ok')
+  await crud('update', 1, { payee_name: '顾明山' })
+  const [wanted] = await ask('listPushDoubts', (await reimburse([1])).batchNo)
+  assert.match(wanted, /^甲店的报账曾在已撤销的批次 20250314001 中/)
+
+  await ask('revertBatch', '20250314003', 'ok')
+  await crud('delete', 1)
+  await storeInvoices({ payee_name: '顾明山' })
+  const doubts = await ask('listPushDoubts', (await reimburse([1])).batchNo)
+  assert.equal(doubts.length, 1)
+  assert.match(doubts[0], /^甲店的发票 25332000000000000001 也在批次 20250314001 中报过账/)
+})
+
 test('a batch counts as perhaps pushed, also once reverted, unless the portal clearly refused it each time', async () => {
   const push = async (batchNo: string, ...outcomes: (string | undefined)[]) => {
     for (const outcome of outcomes) {

@@ -5,7 +5,7 @@ import { claimantsPassedOver } from '../../../shared/invoices/advance-claims.ts'
 import { coerceInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
 import { distinct } from '../../../shared/lists.ts'
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
-import { batchesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
+import { type BatchPlace, placesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { now } from '../../app/clock.ts'
@@ -14,8 +14,9 @@ import { isYoungerThanRestore } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import {
   listBatchDetailRows,
-  listOutvotedBatchesOf,
-  listRevertedBatchesOf,
+  listForgottenPlacesOf,
+  listOutvotedPlacesOf,
+  listRevertedPlacesOf,
 } from '../ledger/installments.ts'
 import { listAccountsOf } from '../payee-accounts.ts'
 import { readReimbursementBatchState } from './batch-row.ts'
@@ -42,7 +43,7 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
   return [
     ...repeatOf(db, batchNo, lines),
     ...earlierPushesOf(db, lines),
-    ...outvotedPushesOf(db, lines),
+    ...otherPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
     ...advanceClaimsOf(db, lines),
     ...lines.flatMap((line) => journeys?.describeChange(db, line) ?? []),
@@ -77,7 +78,7 @@ function dayOf(db: Connection, line: LedgerLine): string {
 
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */
 function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
-  const earlier = payeesByBatch(lines, (line) => listRevertedBatchesOf(db, line))
+  const earlier = payeesByBatch(lines.flatMap((line) => listRevertedPlacesOf(db, line)))
   return earlier.flatMap(([batchNo, payees]) => {
     // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
     const isNumberTaken = listBatchDetailRows(db, batchNo).length > 0
@@ -86,15 +87,16 @@ function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   })
 }
 
-/** Of an invoice that both PCs had reimbursed, the other batch may have been paid all the same. */
-function outvotedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
-  const places = lines.flatMap((line) =>
-    listOutvotedBatchesOf(db, line).map((batchNo) => ({ batchNo, line })),
-  )
+/** Of invoices that both PCs had reimbursed, and of those that were deleted and entered again. */
+function otherPushesOf(db: Connection, lines: LedgerLine[]): string[] {
+  const places = [
+    ...lines.flatMap((line) => listOutvotedPlacesOf(db, line)),
+    ...listForgottenPlacesOf(db, lines),
+  ]
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
     if (!mayHaveBeenPushed(db, batchNo)) return []
     const invoices = own.map(
-      ({ line }) => `${line.payeeName}的发票${line.invoiceNo && ` ${line.invoiceNo} `}`,
+      ({ payeeName, invoiceNo }) => `${payeeName}的发票${invoiceNo && ` ${invoiceNo} `}`,
     )
     return `${invoices.join('、')}也在批次 ${batchNo} 中报过账，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
   })
@@ -111,13 +113,13 @@ function mayHaveBeenPushed(db: Connection, batchNo: string): boolean {
 /** Until the user has decided, this PC's ledger knows nothing of the other one's batches. */
 function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
   const rivals = readRivalVersions(db, 'invoice')
-  const batchesOf = ({ sourceType, sourceId }: LedgerLine) => {
+  const places = lines.flatMap(({ sourceType, sourceId }) => {
     if (!rivals.size || sourceType !== 'invoice') return []
     const invoice = db.get<StoredRow>('SELECT * FROM invoice WHERE id = ?', [sourceId])
     const rival = rivals.get(textOf(invoice?.sync_uid))
-    return invoice && rival ? batchesUnknownTo(invoice, rival) : []
-  }
-  return payeesByBatch(lines, batchesOf).map(
+    return invoice && rival ? placesUnknownTo(invoice, rival) : []
+  })
+  return payeesByBatch(places).map(
     ([batchNo, payees]) =>
       `${payees}的发票在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突（可能列在另一台电脑上），并到一体化核对，避免重复支付。`,
   )
@@ -142,14 +144,11 @@ function advanceClaimsOf(db: Connection, lines: LedgerLine[]): string[] {
   })
 }
 
-/** Each batch in which lines stand, with the names of their payees as one text. */
-function payeesByBatch(lines: LedgerLine[], batchesOf: (line: LedgerLine) => string[]) {
-  const places = lines.flatMap((line) =>
-    batchesOf(line).map((batchNo) => ({ batchNo, payee: line.payeeName })),
-  )
+/** Each batch with the names of those who stand in it as one text. */
+function payeesByBatch(places: BatchPlace[]) {
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].map(([batchNo, own]) => [
     batchNo,
-    namesOf(own.map(({ payee }) => payee)),
+    namesOf(own.map(({ payeeName }) => payeeName)),
   ])
 }
 

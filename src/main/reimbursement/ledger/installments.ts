@@ -3,11 +3,14 @@
 import type { BatchDetailRow, LedgerLine } from '../../../shared/reimbursement/batches.ts'
 import {
   amountToCents,
+  type BatchPlace,
   INVOICE_OPEN,
   INVOICE_REIMBURSED,
   isInvoiceOpen,
   joinLedgers,
   parseReimbursementEntries,
+  placeOf,
+  type ReimbursementLedgerEntry,
   snapshotOf,
   summarizeInvoiceLedger,
 } from '../../../shared/reimbursement/ledger.ts'
@@ -16,7 +19,7 @@ import { type Connection, updateRow } from '../../app/database/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import {
   cancelReimbursementSourcesOfBatch,
-  listCancelledBatchesOfSource,
+  listCancelledPlacesOfSource,
   listReimbursementSourceItems,
 } from './source-items.ts'
 
@@ -69,20 +72,45 @@ export function listBatchDetailRows(db: Connection, batchNo?: string): LedgerLin
 }
 
 /** The reverted batches that held the line's invoice or journey before, on either PC. */
-export function listRevertedBatchesOf(db: Connection, line: LedgerLine): string[] {
+export function listRevertedPlacesOf(db: Connection, line: LedgerLine): BatchPlace[] {
   const { sourceType, sourceId } = line
-  if (sourceType !== 'invoice') return listCancelledBatchesOfSource(db, sourceType, sourceId)
-  const invoice = readLedger(db, line)
-  const rival = readRivalVersions(db, 'invoice').get(textOf(invoice.sync_uid)) ?? {}
-  return parseReimbursementEntries({ ...invoice, ...joinLedgers(invoice, rival) })
+  if (sourceType !== 'invoice') return listCancelledPlacesOfSource(db, sourceType, sourceId)
+  return listEntriesOnEitherPc(db, line)
     .filter(({ cancelled, outvoted }) => cancelled && !outvoted)
-    .map(({ batchNo }) => batchNo)
+    .map(placeOf)
 }
 
 /** The batches in which the other PC, or this one, had reimbursed the line's invoice too. */
-export function listOutvotedBatchesOf(db: Connection, line: LedgerLine): string[] {
-  const outvoted = parseReimbursementEntries(readLedger(db, line)).filter((it) => it.outvoted)
-  return outvoted.map(({ batchNo }) => batchNo)
+export function listOutvotedPlacesOf(db: Connection, line: LedgerLine): BatchPlace[] {
+  return parseReimbursementEntries(readLedger(db, line))
+    .filter(({ outvoted }) => outvoted)
+    .map(placeOf)
+}
+
+/**
+ * The batches whose reports name an invoice of these lines that knows nothing of them: it was deleted
+ * and entered again.
+ */
+export function listForgottenPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] {
+  const invoices = lines.filter(
+    ({ sourceType, invoiceNo }) => sourceType === 'invoice' && invoiceNo,
+  )
+  const knownBatches = new Map(
+    invoices.map((line) => [
+      line.invoiceNo,
+      listEntriesOnEitherPc(db, line).map(({ batchNo }) => batchNo),
+    ]),
+  )
+  const places = db.all<BatchPlace>(
+    `
+    SELECT batch_no AS batchNo, line.value ->> 'invoiceNo' AS invoiceNo,
+      line.value ->> 'payeeName' AS payeeName
+    FROM reimbursement_batch,
+      json_each(iif(json_valid(report_json), report_json, '{}'), '$.detailRows') AS line
+    WHERE invoiceNo IN (SELECT value FROM json_each(?))`,
+    [JSON.stringify([...knownBatches.keys()])],
+  )
+  return places.filter(({ batchNo, invoiceNo }) => !knownBatches.get(invoiceNo)?.includes(batchNo))
 }
 
 /** What the batch has lost of its invoices: their numbers, and the batches that pay them now. */
@@ -113,6 +141,13 @@ export function revertReimbursementBatch(db: Connection, batchNo: string): numbe
     count += 1
   }
   return count + cancelReimbursementSourcesOfBatch(db, batchNo)
+}
+
+/** As if the user had decided already: the other PC's batches count before that too. */
+function listEntriesOnEitherPc(db: Connection, line: LedgerLine): ReimbursementLedgerEntry[] {
+  const invoice = readLedger(db, line)
+  const rival = readRivalVersions(db, 'invoice').get(textOf(invoice.sync_uid)) ?? {}
+  return parseReimbursementEntries({ ...invoice, ...joinLedgers(invoice, rival) })
 }
 
 /** Nothing for a journey. */

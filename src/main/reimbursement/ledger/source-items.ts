@@ -1,7 +1,7 @@
 /** The lines of batches that are no invoices: travel registrations. */
 
 import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
-import { lineTextsOf } from '../../../shared/reimbursement/ledger.ts'
+import { type BatchPlace, lineTextsOf } from '../../../shared/reimbursement/ledger.ts'
 import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import type { Connection } from '../../app/database/index.ts'
 
@@ -40,16 +40,18 @@ export function findActiveReimbursementSource(
   )
 }
 
-export function listCancelledBatchesOfSource(
+export function listCancelledPlacesOfSource(
   db: Connection,
   sourceType: string,
   sourceId: number,
-): string[] {
-  const sql = `
-    SELECT DISTINCT batch_no AS batchNo
+): BatchPlace[] {
+  return db.all(
+    `
+    SELECT DISTINCT batch_no AS batchNo, source_no AS invoiceNo, payee_name AS payeeName
     FROM reimbursement_source_item
-    WHERE source_type = ? AND source_id = ? AND cancelled = 1`
-  return db.all<{ batchNo: string }>(sql, [sourceType, sourceId]).map(({ batchNo }) => batchNo)
+    WHERE source_type = ? AND source_id = ? AND cancelled = 1`,
+    [sourceType, sourceId],
+  )
 }
 
 /** Answers how many lines it cancelled; their sources can be reimbursed again. */
