@@ -14,7 +14,13 @@ const fresh = run('not-pushed', 'not-pushed')
 const cases: [string, own: typeof fresh, earlier: typeof fresh, RegExp][] = [
   ['nothing pushed', fresh, fresh, /^$/],
   ['a failed salary, whose back pay has its ledger', run('failed', 'not-pushed'), fresh, /^$/],
-  ['needs a repeat', run('not-pushed', 'needs-repush'), fresh, /^保险已经推送过或标记为需要重推，/],
+  [
+    'needs a repeat',
+    run('not-pushed', 'needs-repush'),
+    fresh,
+    /^保险已经推送过或标记为需要重推，.*已有本月的保险记录，请先在一体化删除/,
+  ],
+  ['a salary alone, which replaces', run('success', 'not-pushed'), fresh, /推送状态。$/],
   ['an unknown result', run('not-pushed', 'failed'), fresh, /^保险本月已经推送过或结果未确认，/],
   ['a month generated again', fresh, run('needs-repush', 'needs-repush'), /^保险本月/],
   ['both rules', run('queued', 'success'), fresh, /^工资、保险本月/],

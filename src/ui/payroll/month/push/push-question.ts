@@ -4,6 +4,12 @@ import { mayHaveArrived, type PushTarget } from '../../../../shared/payroll/runs
 import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
 import { PUSH_TARGET_NAMES } from '../../../../shared/portal/push-items.ts'
 
+/** What the portal then has twice. Salaries replace, and back pay never goes a second time. */
+const RECORDS: Partial<Record<PushTarget, string>> = {
+  insurance: '「直接支付外部数据」中已有本月的保险记录',
+  voucher: '凭证列表中已有本月的工资凭证',
+}
+
 type PushStatuses = Pick<MonthlyPayrollRun, `${PushTarget}PushStatus`>
 
 export function repeatQuestion(
@@ -21,9 +27,12 @@ export function repeatQuestion(
       [run, ...runsOfMonth].some((some) => mayHaveArrived(target, some[`${target}PushStatus`])),
   )
   if (!found.length) return undefined
-  return found.every(wasPushed)
+  const question = found.every(wasPushed)
     ? `${targetNames(found)}已经推送过或标记为需要重推，继续会重新推送并覆盖原推送状态。`
     : `${targetNames(found)}本月已经推送过或结果未确认，请先到一体化核对，确认没有再推送，避免重复。`
+  const records = found.flatMap((target) => RECORDS[target] ?? [])
+  if (!records.length) return question
+  return `${question}如${records.join('、')}，请先在一体化删除，本次推送会带去现在的金额。`
 }
 
 export function targetNames(targets: readonly PushTarget[]): string {

@@ -38,12 +38,14 @@ export function salarySheetRequest({
   }
 }
 
+const DELETE_BOOKED = '门户中如已有该月校聘凭证，请先删除，再推送这一份。'
+
 /** Another package of the same salary month would book that pay a second time. */
 export function pushQuestion(output: Output, outputs: readonly Output[]) {
   const { pushStatus, period, version, isPushUntraced, isPushedElsewhere } = output
-  if (pushStatus === 'success') return '此校聘凭证已成功推送。确认仍要重复推送吗？'
+  if (pushStatus === 'success') return `此校聘凭证已成功推送。确认仍要重复推送吗？${DELETE_BOOKED}`
   if (pushStatus === 'failed')
-    return '上次校聘凭证未确认成功，请先核对门户中是否已入账，避免重复。确认推送吗？'
+    return `上次校聘凭证未确认成功，请先核对门户中是否已入账，避免重复。确认推送吗？${DELETE_BOOKED}`
   const question = `推送${sixDigitMonth(period)}校聘工资第${version}版记账凭证？`
   const sent = outputs.find(
     (one) => one.period === period && (one.pushStatus ?? 'pending') !== 'pending',
@@ -57,7 +59,7 @@ export function pushQuestion(output: Output, outputs: readonly Output[]) {
   ]
   const doubt = doubts.find(Boolean)
   if (!doubt) return question
-  return `${doubt}，请先核对门户中是否已入账，避免重复。${question}`
+  return `${doubt}，请先核对门户中是否已入账，避免重复。${question}${DELETE_BOOKED}`
 }
 
 export function outputStateTag({ monthClosed, outdated }: Output): Tag {
