@@ -4,7 +4,7 @@ import { failedSalarySummary, type LocalSalarySummary } from '../../shared/porta
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { getDatabaseSync } from '../app/database/index.ts'
-import { listRunsOfMonth } from '../payroll/runs/index.ts'
+import { listRunsOfMonth, remarkOnReviewedPay } from '../payroll/runs/index.ts'
 import {
   aggregateActiveSalary,
   sumActiveTransportAllowanceBatch002,
@@ -19,7 +19,7 @@ export function computeLocalSalarySummary(): LocalSalarySummary {
     const retired = sumSalaryTableTotals('退休工资')
     return {
       ok: true,
-      actualPayTotal: actualPayOfThisMonth(),
+      ...summarizeCurrentRun(),
       traffic002Total: sumActiveTransportAllowanceBatch002(),
       activeTraffic001Total: active.交通补贴,
       activeBatchActualPayTotals: Object.fromEntries(sumActualPayByBatch()),
@@ -37,10 +37,16 @@ export function computeLocalSalarySummary(): LocalSalarySummary {
   }
 }
 
-function actualPayOfThisMonth(): number {
+function summarizeCurrentRun() {
   const period = periodOfDate(now())
   const run = listRunsOfMonth(getDatabaseSync(), period).find(({ isOutdated }) => !isOutdated)
-  return run
-    ? sumMoney([run.activeActualPay, run.survivorActualPay, run.retiredHousingActualPay])
-    : 0
+  if (!run) return { actualPayTotal: 0 }
+  return {
+    actualPayTotal: sumMoney([
+      run.activeActualPay,
+      run.survivorActualPay,
+      run.retiredHousingActualPay,
+    ]),
+    reviewedPayRemark: remarkOnReviewedPay(getDatabaseSync(), run),
+  }
 }

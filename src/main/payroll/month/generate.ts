@@ -14,6 +14,7 @@ import {
   isReviewPassing,
   type PayrollReportSnapshot,
 } from '../../../shared/payroll/outputs/report.ts'
+import { listNetPays } from '../../../shared/payroll/runs/reviewed-pay.ts'
 import {
   outputPathsOf,
   RUN_OUTPUT_FILES,
@@ -138,7 +139,8 @@ async function generateMonthlyPayrollReports(
   }
   const paths = await writeOutputFiles({ sheets, ...imports }, period, stamp)
   const message = describeOutputs(sheets.length, paths, isTaxWritten)
-  const snapshot = { ok: true, message, ...paths, ...original, ...passed, ...imports }
+  const netPays = listNetPays(report.stored.cache)
+  const snapshot = { ok: true, message, ...paths, ...original, ...passed, ...imports, netPays }
   const { appendedRunId } = await persistMonthlyPayrollRun({
     ...period,
     ...runTotalsOf(sources, report),

@@ -14,6 +14,7 @@ export { findMonthLeftOpen } from './left-open.ts'
 export { listMonthlyPayrollRunListItems } from './list.ts'
 export { persistMonthlyPayrollRun } from './persist.ts'
 export { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from './push-results.ts'
+export { remarkOnReviewedPay } from './reviewed-pay.ts'
 export { salaryImportHeaders } from './salary-import-headers.ts'
 export {
   findMonthlyPayrollSourceSalaryOriginalPath,

@@ -14,6 +14,7 @@ import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { arePushesKnown, notePush, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
+import { remarkOnReviewedPay } from './reviewed-pay.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
 const RUN_NOT_FOUND = '未找到工资报账记录'
@@ -51,7 +52,12 @@ export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionRes
     }
   if (isReviewPassing(reconciliation.status)) {
     const untracedTargets = listUntracedTargets(run)
-    return untracedTargets.length ? { ok: true, untracedTargets } : { ok: true }
+    const reviewedPayRemark = remarkOnReviewedPay(getDatabaseSync(), run)
+    return {
+      ok: true,
+      ...(untracedTargets.length && { untracedTargets }),
+      ...(reviewedPayRemark && { reviewedPayRemark }),
+    }
   }
   const { issues = [], summary } = reconciliation
   const issue = issues.find(({ severity }) => severity === 'error') ?? issues.at(0)

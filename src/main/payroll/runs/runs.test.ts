@@ -7,7 +7,7 @@ import {
   sampleRunRow,
   sampleSnapshot,
 } from '../../../../tests/support/payroll-runs.ts'
-import { storeSchool } from '../../../../tests/support/school.ts'
+import { inventIdCard, storeSchool } from '../../../../tests/support/school.ts'
 import { storeSchoolHiredMonth } from '../../../../tests/support/school-hired.ts'
 import { insertRow, type Row } from '../../app/database/index.ts'
 import { appInstance } from '../../app/instance/index.ts'
@@ -21,6 +21,7 @@ import { saveAutomaticMonthCloseHistory } from '../history/index.ts'
 import { listMonthlyPayrollRunListItems } from './list.ts'
 import { listPeriodPushFileResults, recordMonthlyPayrollPushFileResult } from './push-results.ts'
 import { assertMonthlyPayrollRunPushable, updateMonthlyPayrollPushStatus } from './push-status.ts'
+import { remarkOnReviewedPay } from './reviewed-pay.ts'
 import {
   deleteMonthlyPayrollRun,
   findMonthlyPayrollSourceSalaryOriginalPath,
@@ -162,6 +163,36 @@ test('what a deleted run or a restored backup no longer tells may still be in th
     [{ ok: true, untracedTargets: ['insurance', 'voucher'] }, { ok: true }],
   )
 })
+
+const pays = (...amounts: number[]) =>
+  amounts.map((amount, at) => ({ idCard: inventIdCard(1990, at), name: `教师${at}`, amount }))
+const reviews: [name: string, reviewed: number[][], remark: string | undefined][] = [
+  ['before any review', [], undefined],
+  ['after the same pay', [[4000, 1370]], ''],
+  ['after another total', [[4000, 1385]], '上次送审的实发合计是 5,385.00 元，现在是 5,370.00 元'],
+  [
+    'after two reviews',
+    [
+      [4000, 1385],
+      [4000, 1370],
+    ],
+    '',
+  ],
+  ['after a raise for the wrong person', [[3900, 1470]], '送审后，教师0、教师1 的实发金额改过'],
+]
+for (const [name, reviewed, remark] of reviews)
+  test(`a run beside the pay in review: ${name}`, async () => {
+    const year = 2023
+    for (const [at, amounts] of reviewed.entries()) {
+      const review = { salary_review_status: 'success', salary_reviewed_at: `2023-03-1${at}` }
+      const actual_pay = amounts[0] + amounts[1]
+      storeRun({ year, actual_pay, is_outdated: 1, ...review }, { netPays: pays(...amounts) })
+    }
+    const id = storeRun({ year, actual_pay: 5370 }, { netPays: pays(4000, 1370) })
+    const said = remarkOnReviewedPay(db, getMonthlyPayrollRunById(id) ?? assert.fail())
+    if (remark) assert.ok(said?.startsWith(`2023年3月工资${remark}`), said)
+    else assert.equal(said, remark)
+  })
 
 test('a failed push keeps the time of the last success', async () => {
   const id = storeRun()

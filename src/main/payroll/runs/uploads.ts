@@ -1,4 +1,3 @@
-import { parseJsonRecord } from '../../../shared/json.ts'
 import { listBackpayByHand } from '../../../shared/payroll/runs/backpay-differences.ts'
 import { type BackpayRowKey, isBackpayFileKind } from '../../../shared/payroll/runs/push.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
@@ -10,9 +9,13 @@ import {
 } from '../../../shared/payroll/runs/uploads.ts'
 import type { Period } from '../../../shared/periods.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
+import { listDeletedRuns } from './deleted-runs.ts'
 import { listPeriodPushFileResults } from './push-results.ts'
 import { mapMonthlyPayrollRunRow } from './run-row.ts'
 import { salaryImportHeaders } from './salary-import-headers.ts'
+
+const WAS_PUSHED = `before_values ->> 'salary_push_status' <> 'not-pushed'
+  OR LENGTH(before_values ->> 'push_file_results') > 2`
 
 /**
  * What the month's uploads carried to the portal, or may have carried, by person. Deleting a run
@@ -24,7 +27,7 @@ export function listMonthUploads(db: Connection, period: Period): MonthUploads {
   const isAnyAsked = Number(ledger.length > 0)
   const runs = [
     ...listRuns(db, period, isAnyAsked),
-    ...listDeletedRuns(db, period, isAnyAsked),
+    ...listDeletedRuns(db, period, isAnyAsked ? undefined : WAS_PUSHED),
   ].map(mapMonthlyPayrollRunRow)
   const headers = runs.length ? salaryImportHeaders() : []
   const salary = runs.flatMap((run) => uploadedSalaryRowsOf(run, headers))
@@ -41,22 +44,6 @@ function listRuns(db: Connection, { year, month }: Period, isAnyAsked: number): 
     WHERE year = ? AND month = ?
       AND (? OR salary_push_status <> 'not-pushed' OR LENGTH(push_file_results) > 2)`
   return db.all(sql, [year, month, isAnyAsked])
-}
-
-function listDeletedRuns(db: Connection, { year, month }: Period, isAnyAsked: number): Row[] {
-  return db
-    .all<{ run: string }>(
-      `
-      SELECT before_values AS run
-      FROM record_change_logs
-      WHERE table_name = 'monthly_payroll_runs' AND action IN ('delete', 'wipe')
-        AND json_valid(before_values)
-        AND before_values ->> 'year' = ? AND before_values ->> 'month' = ?
-        AND (? OR before_values ->> 'salary_push_status' <> 'not-pushed'
-          OR LENGTH(before_values ->> 'push_file_results') > 2)`,
-      [year, month, isAnyAsked],
-    )
-    .map(({ run }) => (parseJsonRecord(run) ?? {}) as Row)
 }
 
 /** The ledger also knows of rows whose run is gone without a trace, as after a restore. */

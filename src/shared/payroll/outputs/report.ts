@@ -50,9 +50,19 @@ export interface PayrollReportSnapshot {
   retiredSalaryImportPath?: string
   retiredSalaryImportSheets?: ImportWorkbookSheet[]
   retiredBackpayPath?: string
+  /** Absent in runs of earlier versions. */
+  netPays?: NetPay[]
   warnings?: string[]
   /** Every rewrite of a snapshot keeps them. */
   insuranceFinalResults?: InsuranceFinalResult[]
+}
+
+/** What one person is paid, from all salary tables together. */
+export interface NetPay {
+  /** As `normalizeIdCardKey` gives it. */
+  idCard: string
+  name: string
+  amount: number
 }
 
 export interface VoucherPageCounts {

@@ -43,6 +43,8 @@ export type PushPreconditionResult =
       ok: true
       /** They may be in the portal although no run of the month says so. */
       untracedTargets?: PushTarget[]
+      /** As `describeReviewedPay` gives it, once the month's salary has gone to review. */
+      reviewedPayRemark?: string
     }
   | { ok: false; reason: string; reconciliation?: PayrollReconciliation | null }
 

@@ -47,12 +47,12 @@ export async function checkPortalBeforePush(run: PushRun, items: readonly Portal
   return ok
 }
 
-/** Fails when the salary has not gone to review. */
+/** Answers whether the portal had the salary in review already. Fails when it has not gone there. */
 export async function runFullAutoReviewStage(
   run: PushRun,
   request: PortalPushPipelineRequest,
   hasPushed: boolean,
-) {
+): Promise<boolean> {
   run.log(
     'info',
     '流水线',
@@ -62,8 +62,10 @@ export async function runFullAutoReviewStage(
   if (request.skipSendReview) {
     run.log('ok', '自动送审', '工资送审此前已完成（记录已标记送审成功），本次跳过自动送审')
     run.toast('info', '工资已送审过，本次跳过自动送审')
-  } else await runPortalAutoSendReview(run, request)
+  }
+  const isSentBefore = !request.skipSendReview && (await runPortalAutoSendReview(run, request))
   run.progress.done += 1
+  return isSentBefore
 }
 
 async function runPortalAutoSendReview(run: PushRun, { runId, month }: PortalPushPipelineRequest) {
@@ -86,7 +88,8 @@ async function runPortalAutoSendReview(run: PushRun, { runId, month }: PortalPus
   if (outcome !== 'success') throw new Error(result ? `自动送审失败：${reason}` : reason)
   run.log('ok', '自动送审', result?.message || '自动送审完成')
   await writeReviewStatus(run, runId)
-  run.toast('success', '自动送审完成')
+  if (!result?.skipped) run.toast('success', '自动送审完成')
+  return Boolean(result?.skipped)
 }
 
 function insuranceUnitsOf(items: readonly PortalPushItem[]) {

@@ -114,6 +114,7 @@ beforeEach(() => {
 interface PushOptions {
   request?: PortalPushPipelineRequest
   actualPayTotal?: number
+  reviewedPayRemark?: string
   /** What the core answers to its first write-backs. */
   refusals?: string[]
   /** A write-back that the core can never store. */
@@ -126,7 +127,8 @@ interface PushOptions {
 
 /** Answers what was written back, and the boxes that were shown. */
 async function push(items: PortalPushItem[], options: PushOptions = {}) {
-  const { request, actualPayTotal, refusals = [], unstorable, remarks = [] } = options
+  const { request, refusals = [], unstorable, remarks = [] } = options
+  const { actualPayTotal, reviewedPayRemark } = options
   const written: string[] = []
   const alerts: string[] = []
   async function write(text: string) {
@@ -139,7 +141,8 @@ async function push(items: PortalPushItem[], options: PushOptions = {}) {
   const around: PushSurroundings = {
     core: {
       getUnitSettings: async () => SCHOOL_UNIT,
-      getSalaryQuotaMatchLocalSummary: async () => ({ ok: true, actualPayTotal }) as never,
+      getSalaryQuotaMatchLocalSummary: async () =>
+        ({ ok: true, actualPayTotal, reviewedPayRemark }) as never,
       listMonthlyPayrollBackpayRemarks: async () => remarks,
       updateMonthlyPayrollPushStatus: (_id, target, status) => write(`${target} ${status}`),
       updateMonthlyPayrollReviewStatus: (_id, status) => write(`review ${status}`),
@@ -344,6 +347,15 @@ test('the salary goes to review only within a cent of the unit’s own total', a
     [sent.written, rows.map(({ isSent }) => isSent)],
     [['review success'], [true, true]],
   )
+
+  const sendAgain = (reviewedPayRemark?: string) =>
+    push([], { request: fullAuto, actualPayTotal: 11_200.01, reviewedPayRemark })
+  assert.match((await sendAgain()).said, /没有待送审数据，已停止自动送审。$/)
+  assert.match(
+    (await sendAgain('实发合计改过')).said,
+    /没有待送审数据，已停止自动送审。实发合计改过$/,
+  )
+  assert.deepEqual(await sendAgain(''), { written: ['review success'], said: '' })
 })
 
 test('a review that is cut off between the batches says what is left to do by hand', async () => {

@@ -117,15 +117,17 @@ async function runPipeline(
   const failed = results.find(hasFailed)
   if (failed) return alertStop(run, stopMessageOf(failed), request)
 
-  await runFullAutoReviewStage(run, request, items.length > 0)
+  const isSentBefore = await runFullAutoReviewStage(run, request, items.length > 0)
   const remark = await readBackpayRemark(run, request.runId)
   const say = (line: string, message: string) => {
     run.log('ok', '完成', line)
     announceEnd(run, message, remark)
   }
-  if (!items.length)
+  if (!items.length && isSentBefore)
+    say('全自动流水线完成：工资已送审过', '工资已送审过，此后没有变化，无需再送审')
+  else if (!items.length)
     say('全自动流水线完成：无推送文件，工资自动送审成功', '工资自动送审完成（无推送文件）')
-  else if (request.skipSendReview)
+  else if (request.skipSendReview || isSentBefore)
     say(
       '全自动流水线完成：推送成功（工资已送审过，跳过自动送审）',
       '推送完成，工资已送审过（跳过自动送审）',

@@ -14,7 +14,7 @@ export interface PortalScriptResult {
   reason?: string
   /** Only from scripts whose failure may leave data in the portal. */
   outcome?: PortalPushOutcome
-  /** The script has nothing to do in this frame. */
+  /** The script has found nothing to do, in this frame or at all. */
   skipped?: boolean
   trace?: string[]
   traceText?: string

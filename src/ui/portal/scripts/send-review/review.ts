@@ -15,6 +15,7 @@ interface Review {
   month: number
 }
 
+const SENT_BEFORE = '工资已送审过，此后没有人的实发金额改变，无需再送审。'
 /** Batch 002 is checked together with 001 or not at all. */
 const BY_HAND = '请核对后在一体化手工送审。'
 
@@ -37,8 +38,12 @@ export async function sendSalaryToReview(page: Document, review: Review, reporte
   const pending = digital && { batch: digital, ...(await portal.readPending(digital)) }
   const second = pending?.ids.length ? pending : undefined
   if (!first.ids.length) {
+    const { reviewedPayRemark } = review.summary
+    if (!second && reviewedPayRemark === '') return { message: SENT_BEFORE, skipped: true }
     const left = second && `[002]数币 还有 ${second.ids.length} 条待送审，${BY_HAND}`
-    throw new Error(`[001]工资 没有待送审数据，已停止自动送审。${left ?? ''}`)
+    throw new Error(
+      `[001]工资 没有待送审数据，已停止自动送审。${left ?? ''}${reviewedPayRemark ?? ''}`,
+    )
   }
   status(
     second
