@@ -38,7 +38,7 @@ const { batchNo } = await reimburseInvoices(app, '2025-03-10', [{}])
 await app.request('auth:logout')
 await app.page.reload()
 
-const { press, see } = controlsOf(() => app.page)
+const { button, press, see } = controlsOf(() => app.page)
 const pushLog = () =>
   readFileSync(join(app.instance.userDataRoot, '推送日志', 'push-2025-03-10.log'), 'utf8')
 const pendingPayments = () => portal.of(payments).rows
@@ -138,6 +138,31 @@ test('a month that is deleted and generated again is asked about too', async () 
   await press('全部推送')
   await see('保险、凭证本月已经推送过或结果未确认')
   await press('取消')
+})
+
+test('a push without change in anybody’s pay finds the salary in review, and ends well', async () => {
+  portal.behave()
+  await press('全部推送')
+  await see(
+    /如「直接支付外部数据」中已有本月的保险记录、凭证列表中已有本月的工资凭证，请先在一体化删除/,
+  )
+  await press('重新推送')
+  await see('推送完成，工资已送审过')
+})
+
+test('a run without the tax that lies ready, and with other pay than was reviewed, is asked about', async () => {
+  const sentCount = portal.received('gl_import_file_json').length
+  const untaxed = { ...input, taxWorkbookPath: undefined }
+  await eventually(() => generateMonth(app, untaxed).catch(() => false))
+  await app.page.reload()
+  await press('工资业务')
+  for (const name of ['推送凭证', '全部推送']) {
+    // The newest run stands first.
+    await button(name).first().click()
+    await see(/^1\. 这份报表生成时还没有个税文件.*\n2\. 2025年3月工资上次送审.*\n3\. .*凭证本月/)
+    await press('取消')
+  }
+  assert.equal(portal.received('gl_import_file_json').length, sentCount)
 })
 
 test('a batch is neither pushed again nor reverted while its push runs', async () => {

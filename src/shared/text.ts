@@ -26,6 +26,11 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
+/** Several texts as a list; a single one stands without a number. */
+export function numberedLines(texts: readonly string[]): string {
+  return texts.length > 1 ? texts.map((text, at) => `${at + 1}. ${text}`).join('\n') : texts.join()
+}
+
 /** Puts an underscore for each sign that Windows allows in no file name. */
 export function withoutReservedSigns(name: string): string {
   return name.replace(/[\\/:*?"<>|]/g, '_')

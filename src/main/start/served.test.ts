@@ -138,6 +138,7 @@ const CLOSELY_GUARDED: Partial<Record<Permission, string[]>> = {
   ],
 }
 const UNAUDITED = [
+  'monthly-payroll:explain-missing-tax',
   'monthly-payroll:list-backpay-remarks',
   'reimbursement:invoice:attachFileToRecord',
   'reimbursement:invoice:getPendingFiles',

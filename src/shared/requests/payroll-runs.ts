@@ -32,6 +32,15 @@ export const payrollRunsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
+  /** Why the run must be made again before it is pushed: a tax file that it lacks has come since. */
+  explainMissingMonthlyPayrollTax: request<(runId: number) => string | null>(
+    'monthly-payroll:explain-missing-tax',
+    {
+      module: 'payroll',
+      permission: 'payroll.submit',
+      sensitiveLevel: 'sensitive',
+    },
+  ),
   recordMonthlyPayrollPushFileResult: request<
     (runId: number, result: Omit<PushFileResult, 'at'> & { at?: string }) => void
   >('monthly-payroll:record-push-file-result', {

@@ -2,6 +2,7 @@
 
 import type { BatchSummary } from '../../../shared/reimbursement/batches.ts'
 import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
+import { numberedLines } from '../../../shared/text.ts'
 import { api } from '../../bridge.ts'
 import { askForText, confirmDeed, showToast } from '../../kit/index.ts'
 import { handOverPush, pushQueue } from '../../portal/index.ts'
@@ -97,7 +98,5 @@ async function readBatch(batchNo: string): Promise<BatchSummary | undefined> {
 async function mayBePushed(batchNo: string): Promise<boolean> {
   const doubts = openEnvelope(await api.reimbursement.listPushDoubts(batchNo)).data
   if (!doubts.length) return true
-  const message =
-    doubts.length > 1 ? doubts.map((it, at) => `${at + 1}. ${it}`).join('\n') : doubts[0]
-  return confirmDeed({ title: '推送报账', message, deed: '继续推送' })
+  return confirmDeed({ title: '推送报账', message: numberedLines(doubts), deed: '继续推送' })
 }

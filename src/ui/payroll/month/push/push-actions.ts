@@ -7,6 +7,7 @@ import type {
 } from '../../../../shared/payroll/runs/runs.ts'
 import { periodOfDate, samePeriod } from '../../../../shared/periods.ts'
 import { PUSH_TARGET_NAMES } from '../../../../shared/portal/push-items.ts'
+import { numberedLines } from '../../../../shared/text.ts'
 import { salaryApi } from '../../../bridge.ts'
 import { confirmDeed, showNotice, showToast } from '../../../kit/index.ts'
 import { pushLoggerAppend } from '../../../portal/index.ts'
@@ -68,11 +69,14 @@ async function prepareFullPush(
   const skipped = targets.filter((target) => run[`${target}PushStatus`] === 'success')
   const pending = targets.filter((target) => !skipped.includes(target))
   const skipSendReview = run.salaryReviewStatus === 'success'
-  if (!pending.length && skipSendReview)
+  if (!pending.length && skipSendReview) {
+    const missingTax = await salaryApi.explainMissingMonthlyPayrollTax(run.id)
+    if (missingTax) return void (await showNotice('warning', '没有推送', missingTax, '知道了'))
     return void showToast(
       'info',
       '这条记录的推送和工资送审都已完成，无需再全部推送；要重推某一项请用对应的单项推送按钮',
     )
+  }
   if (!(await confirmRunPushable(run, runsOfMonth, pending))) return undefined
   if (skipped.length) log(`${targetNames(skipped)}已推送成功，本次自动跳过（重推请用单项推送按钮）`)
   if (skipSendReview) log('工资送审已完成，本次将跳过自动送审')
@@ -135,6 +139,14 @@ async function confirmRunPushable(
     await showNotice('error', '自动复核未通过', [answer.reason, ...lines].join('\n'), '知道了')
     return false
   }
-  const message = repeatQuestion(run, runsOfMonth, targets, answer.untracedTargets)
-  return !message || confirmDeed({ title: '确认重新推送', message, deed: '重新推送' })
+  const wrongPay = [
+    await salaryApi.explainMissingMonthlyPayrollTax(run.id),
+    answer.reviewedPayRemark,
+  ]
+  const repeat = repeatQuestion(run, runsOfMonth, targets, answer.untracedTargets)
+  const doubts = [...wrongPay, repeat].flatMap((doubt) => doubt || [])
+  const box = wrongPay.some(Boolean)
+    ? { title: '推送前请核对', deed: '继续推送' }
+    : { title: '确认重新推送', deed: '重新推送' }
+  return !doubts.length || confirmDeed({ ...box, message: numberedLines(doubts) })
 }
