@@ -197,6 +197,12 @@ test('a headcount is explained by who has left, or has both medical amounts in o
     () => split([schoolRow(), colleague]),
     /：\n“校聘工资”202503中参保的有 丙、丁，比申报多 1 人。已经离开的人，请在其中删除/,
   )
+  // One office's data are missing, and nobody has left.
+  const withoutOffice = { '企业职工养老(个人)': null, '企业职工养老(单位)': null }
+  assert.throws(
+    () => split([schoolRow()], withoutOffice),
+    /：\n企业职工基本养老保险个人缺少本期申报行/,
+  )
 })
 
 function scopeOf(taxes: [Someone, number][], personalTax: number | null = null) {

@@ -32,9 +32,12 @@ export function explainHeadcounts(
   return causes
 }
 
-/** Kinds that regular staff have too tell of the school-hired only where these have none of their own. */
+/**
+ * Kinds that regular staff have too tell of the school-hired only where these have none of their own.
+ * A kind that is not declared at all tells nothing: one office's data may be missing from the file.
+ */
 function findSurplus(items: readonly CohortItem[]) {
-  const insured = items.filter(({ temporaryHeadcount }) => temporaryHeadcount)
+  const insured = items.filter((item) => item.temporaryHeadcount && item.declaredHeadcount)
   const own = insured.filter(({ activeHeadcount }) => !activeHeadcount)
   return (own.length ? own : insured)
     .filter(({ headcountMatched }) => !headcountMatched)
