@@ -7,6 +7,9 @@ import excel from 'exceljs'
 import { startTestCore } from '../../../../tests/support/core.ts'
 import { REGISTER_HEADER, registerBytes } from '../../../../tests/support/invoice-files.ts'
 import { askReimbursement, dropInvoiceFile, nextEvent } from '../../../../tests/support/invoices.ts'
+import { workbookBytes } from '../../../../tests/support/workbooks.ts'
+import { readWorkbookBuffer } from '../../workbooks/index.ts'
+import { shouldRouteToInvoiceWorkbook } from './sheet.ts'
 
 // West of Greenwich, where a date cell read as a moment would fall on the day before.
 const core = await startTestCore({ now: '2025-03-10T09:00:00', env: { TZ: 'America/Lima' } })
@@ -197,6 +200,39 @@ test('a price is found by the names below a 金额 that stands above several col
   ]
   await scan('两行表头.xlsx', registerBytes(lines, header))
   assert.equal((await invoicesOf('澄水书店'))[0].pay_amount, 113)
+})
+
+const twoRows: [above: string, below: string, line: (string | number)[]][] = [
+  [
+    '收款人 记账科目 发票 - 金额',
+    '- - 开票日期 发票号码 -',
+    ['澄港书店', '办公费', 20250305, 'A1', 113],
+  ],
+  [
+    '开票日期 收款信息 - 报销科目 发票金额 - -',
+    '- 收款人 账号 - 金额 税额 价税合计',
+    [20250305, '澄港书店', '880011', '办公费', 100, 13, 113],
+  ],
+]
+for (const [above, below, line] of twoRows)
+  test(`a register is known by the names below ${above}`, async () => {
+    const cellsOf = (names: string) => names.split(' ').map((name) => name.replace('-', ''))
+    await core.sql(`DELETE FROM invoice WHERE payee_name = '澄港书店'`)
+    await scan('两行.xlsx', registerBytes([cellsOf(below), line], cellsOf(above)))
+    const [stored] = await invoicesOf('澄港书店')
+    assert.deepEqual([stored.pay_amount, stored.invoice_date], [113, '2025-03-05'])
+  })
+
+test('a list of wages or payments is no register', async () => {
+  const lists = {
+    课时费: [['收款人', '支出科目', '课时费', '税款', '合计', '实付金额']],
+    付款: [
+      ['收款信息', '', '付款', '', '记账科目'],
+      ['收款人', '账号', '金额', '发票日期'],
+    ],
+  }
+  const workbook = await readWorkbookBuffer(workbookBytes(lists))
+  assert.equal(shouldRouteToInvoiceWorkbook(workbook), false)
 })
 
 test('a total above the lines is no second row of the header', async () => {

@@ -57,6 +57,10 @@ const NOT_ZERO = /\p{L}{2}|(?![0０])\p{N}/u
 const NAME_COLUMNS: RegisterColumn[] = ['payee_name', 'payee_bank']
 const ACCOUNT_COLUMNS: RegisterColumn[] = ['payee_account', 'payee_bank']
 const RECOGNISED_BY: RegisterColumn[] = ['payee_name', 'reimbursement_subject', 'pay_amount']
+const NEEDED: RegisterColumn[] = [...RECOGNISED_BY, 'invoice_date']
+const COLUMN_NAMES = Object.values(REGISTER_COLUMNS).flat()
+/** 2025 or 单位：元 in place of a name; 开票日期（8位数字） is one. */
+const VALUE = /^[^（(]*(\d|[:：].)/
 /** Perhaps only in the brackets of 报销金额（大写）; such a column repeats the amount for people. */
 const IN_WORDS = '大写'
 const REGISTER_SHEET_NAME = '发票登记'
@@ -73,7 +77,9 @@ interface HeaderCell {
 /** Rows and columns count from 0, as in `WorkbookSheet`. */
 export interface RegisterSheet {
   sheet: WorkbookSheet
+  /** The lower one where the header has two. */
   headerRow: number
+  header: string[]
   /** The cells of each column's header, the one that counts most first. */
   headerMap: Map<RegisterColumn, HeaderCell[]>
 }
@@ -95,10 +101,16 @@ export function shouldRouteToInvoiceWorkbook(workbook: Workbook): boolean {
 
 export function detectInvoiceWorkbookSheet(workbook: Workbook): RegisterSheet | undefined {
   const named = sheetsNamedAsRegister(workbook)
-  const register = (named.length ? named : workbook.sheets)
-    .flatMap(possibleHeaders)
-    .find((header) => isRecognised(header) && (named.length || namesAmount(header)))
-  return register && (withNamesBelow(register) ?? register)
+  const headers = (named.length ? named : workbook.sheets).flatMap(possibleHeaders)
+  const first = headers.find((it) => isRecognised(it) && (named.length || namesAmount(it)))
+  const register = first && (withNamesBelow(first) ?? first)
+  // No other workbook becomes a register by two rows that only together have its columns.
+  if (register ? hasDate(register) : !named.length) return register
+  return headers.flatMap((it) => withNamesBelow(it) ?? []).find(hasDate) ?? register
+}
+
+function hasDate({ headerMap }: RegisterSheet): boolean {
+  return headerMap.has('invoice_date')
 }
 
 function isRecognised({ headerMap }: RegisterSheet): boolean {
@@ -110,26 +122,45 @@ function namesAmount({ headerMap }: RegisterSheet): boolean {
   return headerMap.get('pay_amount')?.some(({ header }) => registerColumnOf(header)) ?? false
 }
 
-/** The register when its 金额 stands above several columns, whose names lie one row lower. */
-function withNamesBelow({ sheet, headerRow, headerMap }: RegisterSheet): RegisterSheet | undefined {
-  const header = sheet.rows[headerRow].slice()
+/**
+ * The register when its 金额 stands above several columns, whose names lie one row lower, or when a
+ * needed column is named only there: 开票日期 below 发票.
+ */
+function withNamesBelow(register: RegisterSheet): RegisterSheet | undefined {
+  const { sheet, headerRow, header, headerMap } = register
   const below = (sheet.rows[headerRow + 1] ?? []).map(withoutBlanks)
-  const amounts = (headerMap.get('pay_amount') ?? []).map(({ index }) => index)
-  const isUnderAmount = (index: number) =>
-    amounts.includes(header.findLastIndex((text, at) => at <= index && withoutBlanks(text)))
-  const names = below.map((text, at) => (isUnderAmount(at) && NAMES_UNDER_AMOUNT[text]) || text)
-  const isNamed = names.some(
-    (name, at) =>
-      isUnderAmount(at) && (isTotal(name) || readHeader(name, at)?.column === 'pay_amount'),
-  )
-  if (!isNamed || below.some((text) => /\d/.test(text))) return undefined
+  const isHeader = isRecognised(register)
+  if ([...below, ...(isHeader ? [] : header)].some((text) => VALUE.test(text))) return undefined
+  // It may be a total that stands above the lines.
+  if (below.every((text) => !/\p{L}/u.test(text) || isTotal(text))) return undefined
 
-  for (const index of amounts) if (below[index]) header[index] = null
-  names.forEach((name, index) => {
-    if (readHeader(name, index) || isTax(name) || isTotal(name)) header[index] = name
+  const titleOf = (index: number) => header.findLastIndex((text, at) => at <= index && text)
+  const isUnderAmount = (index: number) =>
+    headerMap.get('pay_amount')?.some((amount) => amount.index === titleOf(index))
+  const width = Math.max(header.length, below.length)
+  const names = Array.from({ length: width }, (_, at) => {
+    const title = header[at] ?? ''
+    if (!below[at]) return title
+    const name = nameBelow(header[titleOf(at)] ?? '', below[at])
+    // Below the label 收款人 of a form, 序号 is no payee.
+    const isPart = isHeader && title && !isUnderAmount(at) && !readHeader(name, at)
+    return isPart ? title : name
   })
-  const register = readHeaderRow(sheet, headerRow + 1, header)
-  return isRecognised(register) ? register : undefined
+  const found = readHeaderRow(sheet, headerRow + 1, names)
+  const isAmountDivided = found.headerMap
+    .get('pay_amount')
+    ?.some(({ index }) => below[index] && isUnderAmount(index))
+  const isCompleted = NEEDED.some((column) => !headerMap.has(column) && found.headerMap.has(column))
+  if (!isRecognised(found) || !(isAmountDivided || isCompleted)) return undefined
+  return withNamesBelow(found) ?? found
+}
+
+/** 金额 below 报销信息 is 报销金额, and 户名 below 收款人 is 收款人. */
+function nameBelow(title: string, text: string): string {
+  if (/收款|科目/.test(title) && /^(姓名|户名|名称|全称)$/.test(text)) return title
+  const whole = title.replace(/(信息|情况)$/, '') + text
+  if (COLUMN_NAMES.includes(whole) || AFTER_CUT.test(whole)) return whole
+  return (/金额|价税合计/.test(title) && NAMES_UNDER_AMOUNT[text]) || text
 }
 
 export function sheetsNamedAsRegister({ sheets }: Workbook): WorkbookSheet[] {
@@ -169,21 +200,17 @@ function normalizeInvoiceWorkbookHeader(text: string): string {
 /** Each of the first filled rows, read as if it were the header. */
 function possibleHeaders(sheet: WorkbookSheet): RegisterSheet[] {
   return [...sheet.rows.entries()]
-    .filter(([, cells]) => cells.some((cell) => withoutBlanks(cell) !== ''))
+    .map(([headerRow, cells]) => ({ headerRow, texts: cells.map(withoutBlanks) }))
+    .filter(({ texts }) => texts.some(Boolean))
     .slice(0, SEARCHED_ROWS)
-    .map(([headerRow, cells]) => readHeaderRow(sheet, headerRow, cells))
+    .map(({ headerRow, texts }) => readHeaderRow(sheet, headerRow, texts))
 }
 
-function readHeaderRow(
-  sheet: WorkbookSheet,
-  headerRow: number,
-  cells: readonly (string | null)[],
-): RegisterSheet {
-  const texts = Array.from(cells, withoutBlanks)
-  const named = texts.flatMap((text, index) => readHeader(text, index) ?? [])
-  const headers = withAmountsBeforeCut([...named, ...totalWithTax(texts, named)])
+function readHeaderRow(sheet: WorkbookSheet, headerRow: number, header: string[]): RegisterSheet {
+  const named = header.flatMap((text, index) => readHeader(text, index) ?? [])
+  const headers = withAmountsBeforeCut([...named, ...totalWithTax(header, named)])
   const inOrder = [...headers, ...pricesWithoutTax(headers)].toSorted((a, b) => a.rank - b.rank)
-  return { sheet, headerRow, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
+  return { sheet, headerRow, header, headerMap: Map.groupBy(inOrder, ({ column }) => column) }
 }
 
 function readHeader(text: string, index: number): HeaderCell | undefined {
