@@ -30,6 +30,7 @@ interface JourneyChecks {
 }
 
 const NAMED = 5
+const ADVICE = '请先到一体化核对，确认没有再推送，避免重复支付。'
 let journeys: JourneyChecks | undefined
 
 /** The room that knows lies above and hands them in. */
@@ -40,40 +41,17 @@ export function useJourneyChecks(checks: JourneyChecks) {
 /** One sentence for each reason, the gravest first; in an ordinary month there is none. */
 export function listPushDoubts(db: Connection, batchNo: string): string[] {
   const lines = listBatchDetailRows(db, batchNo)
+  const isRepeat = mayHaveArrived(readReimbursementBatchState(db, batchNo) ?? {})
   return [
-    ...repeatOf(db, batchNo, lines),
+    ...(isRepeat ? [`本批次已经推送过或结果未确认，${ADVICE}`] : []),
     ...earlierPushesOf(db, lines),
     ...otherPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
+    ...forgottenPushesOf(db, lines, isRepeat),
     ...advanceClaimsOf(db, lines),
     ...lines.flatMap((line) => journeys?.describeChange(db, line) ?? []),
     ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
   ]
-}
-
-function repeatOf(db: Connection, batchNo: string, lines: LedgerLine[]): string[] {
-  const advice = '请先到一体化核对，确认没有再推送，避免重复支付。'
-  const batch = readReimbursementBatchState(db, batchNo)
-  const hasArrived = batch && mayHaveArrived(batch)
-  // Open again since the restore, they may have been paid by a batch that it has taken away.
-  const oldLines = lines.filter((line) => !isYoungerThanRestore(dayOf(db, line)))
-  const payees = namesOf(oldLines.map(({ payeeName }) => payeeName))
-  const unknown = [
-    !hasArrived && lines.some(({ date }) => isPushUntraced(date)) && '本批次是否推送过',
-    payees && `${payees}的报账是否已在别的批次推送过`,
-  ].filter(Boolean)
-  return [
-    ...(hasArrived ? [`本批次已经推送过或结果未确认，${advice}`] : []),
-    ...(unknown.length ? [`恢复过备份，无法确定${unknown.join('，也无法确定')}，${advice}`] : []),
-  ]
-}
-
-/** Of the bill, or where it names none, of its entry. */
-function dayOf(db: Connection, line: LedgerLine): string {
-  if (line.sourceType !== 'invoice') return journeys?.registrationDayOf(db, line) ?? ''
-  const sql = 'SELECT invoice_date, created_at FROM invoice WHERE id = ?'
-  const invoice = db.get<TableRow>(sql, [line.sourceId])
-  return coerceInvoiceDate(invoice?.invoice_date, now()) ?? textOf(invoice?.created_at).slice(0, 10)
 }
 
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */
@@ -123,6 +101,25 @@ function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
     ([batchNo, payees]) =>
       `${payees}的发票在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突（可能列在另一台电脑上），并到一体化核对，避免重复支付。`,
   )
+}
+
+/** A restored backup knows neither of later pushes nor of the batches that were made for them. */
+function forgottenPushesOf(db: Connection, lines: LedgerLine[], isRepeat: boolean): string[] {
+  const oldLines = lines.filter((line) => !isYoungerThanRestore(dayOf(db, line)))
+  const payees = namesOf(oldLines.map(({ payeeName }) => payeeName))
+  const unknown = [
+    !isRepeat && lines.some(({ date }) => isPushUntraced(date)) && '本批次是否推送过',
+    payees && `${payees}的报账是否已在别的批次推送过`,
+  ].filter(Boolean)
+  return unknown.length ? [`恢复过备份，无法确定${unknown.join('，也无法确定')}，${ADVICE}`] : []
+}
+
+/** Of the bill, or where it names none, of its entry. */
+function dayOf(db: Connection, line: LedgerLine): string {
+  if (line.sourceType !== 'invoice') return journeys?.registrationDayOf(db, line) ?? ''
+  const sql = 'SELECT invoice_date, created_at FROM invoice WHERE id = ?'
+  const invoice = db.get<TableRow>(sql, [line.sourceId])
+  return coerceInvoiceDate(invoice?.invoice_date, now()) ?? textOf(invoice?.created_at).slice(0, 10)
 }
 
 /** A scan may come when the invoice has left 发票登记, where its notes are read, or to the other PC. */
