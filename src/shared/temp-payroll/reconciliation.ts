@@ -124,8 +124,8 @@ export function buildReconciliationReport(
 
   const { difference: taxDifference, ...tax } = compareTax(input)
   const blockers = [
-    ...explainHeadcounts(insurance.items, rows, period),
     ...declarationBlockers(insurance, selected, unclassified.length, period),
+    ...explainHeadcounts(insurance.items, rows, period),
     ...largeMedicalBlockers(
       largeMedical,
       SIDES.filter((side) => filled[side] === 'some'),
