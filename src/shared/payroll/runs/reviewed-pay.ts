@@ -27,7 +27,7 @@ export function listNetPays(tables: SalaryTableRowsCache): NetPay[] {
 export function describeReviewedPay(run: PaidRun, reviewed: PaidRun): string {
   const change = describeChange(run, reviewed)
   if (!change) return ''
-  return `${formatPeriodZh(run)}工资${change}。请先到一体化撤回该月工资，再继续推送并送审；不撤回，一体化仍按原来送审的金额发放。`
+  return `${formatPeriodZh(run)}工资${change}。请先到一体化撤回该月工资，再推送并送审；不撤回，一体化仍按原来送审的金额发放。`
 }
 
 function describeChange(run: PaidRun, reviewed: PaidRun) {
