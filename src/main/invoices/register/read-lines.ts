@@ -9,7 +9,8 @@ import { readNumber } from '../../../shared/numbers.ts'
 import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
-import { placeInLine, type RegisterColumn, type RegisterSheet } from './sheet.ts'
+import type { RegisterColumn } from './header.ts'
+import { placeInLine, type RegisterSheet } from './sheet.ts'
 
 export interface RegisterLine {
   /** As Excel counts. */
