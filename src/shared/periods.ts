@@ -66,6 +66,21 @@ export function formatPeriodZh({ year, month }: Period): string {
   return `${year}年${month}月`
 }
 
+const MONTH_WORDS = '一 二 三 四 五 六 七 八 九 十 十一 十二'.split(' ')
+/** Not the month of a day, as in 二月三日, nor the name 五月花 */
+const WRITTEN_MONTH =
+  /[一二三四五六七八九十]+(?=([-~–—至到、和及][一二三四五六七八九十]+)*\s*月(?!花|份?\s*[\d一二三四五六七八九十]+\s*[日号]))/g
+
+/** 11 for 十一; 0 for a word that is no month. */
+export function monthOfWord(word: string): number {
+  return MONTH_WORDS.indexOf(word) + 1
+}
+
+/** Turns 2025年十一月 into 2025年11月. */
+export function withMonthsInDigits(text: string): string {
+  return text.replace(WRITTEN_MONTH, (word) => String(monthOfWord(word) || word))
+}
+
 export function isMonthKey(value: unknown): value is string {
   return typeof value === 'string' && /^(?!0000)\d{4}-(0[1-9]|1[0-2])$/.test(value)
 }

@@ -237,6 +237,8 @@ test('the day of making is no month, and a refused month is said with its place'
     [title, '2025年3月3日'],
     ['打 印 时 间：3月3日', title],
     ['校聘人员工资表', '2025年3月3日制表'],
+    ['二月份校聘人员工资表', '2025年3月3日'],
+    ['校聘人员工资表', '三月三日'],
   ])
     assert.equal((await previewBelow(above, '2025-02')).said, '', above.join())
   // Whatever month the ledger stands at, the day tells the year.
@@ -247,6 +249,11 @@ test('the day of making is no month, and a refused month is said with its place'
 
   const refusal = /标题是“2月份校聘人员工资表”，3 月读自第 2 行的“发放月份：2025年3月1日”$/
   assert.match((await previewBelow([title, '发放月份：2025年3月1日'], '2025-02')).said, refusal)
+  for (const [written, stated] of [
+    ['一月份校聘人员工资表', /^标题写的是 1 月，当前处理的是 2 月.*标题是“一月份校聘人员工资表”/],
+    ['2025年十一月校聘人员工资表', /^表里写的是 2025-11.*读自第 1 行的“2025年十一月校聘/],
+  ] as const)
+    assert.match((await previewBelow([written], '2025-02')).said, stated)
   const { said } = await previewBelow(['2025年1-2月校聘人员工资表'])
   assert.match(said, /^标题写的是 2 月，当前处理的是 1 月/)
   const months = preview({ 表: [['2025年3月'], [...HEADER, '月份'], [...HAN, 202502]] })

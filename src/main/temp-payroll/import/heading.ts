@@ -1,6 +1,11 @@
 /** What is written above the columns of a school-hired workbook. */
 
-import { monthAfter, monthBefore, periodOfKey } from '../../../shared/periods.ts'
+import {
+  monthAfter,
+  monthBefore,
+  periodOfKey,
+  withMonthsInDigits,
+} from '../../../shared/periods.ts'
 import { parseYearMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { normalizeHeaderText, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { cellNumber, type Grid } from '../../payroll/sources/index.ts'
@@ -39,7 +44,10 @@ export function readHeading(sheet: WorkbookSheet, above: Grid) {
       dates: datesIn(sheet, texts, row, column),
     })),
   )
-  const titles = cells.map(({ text, dates }) => ({ text, rest: withoutDays(text, dates) }))
+  const titles = cells.map(({ text, dates }) => ({
+    text,
+    rest: withoutDays(withMonthsInDigits(text), dates),
+  }))
   const title = titles.find(({ rest }) => rest.length > 4 && !/[:：]$/.test(rest))
   const month = Number(title?.rest.match(/(\d{1,2})\s*月/)?.[1])
   const named = { title: title?.text ?? '', titleMonth: month >= 1 && month <= 12 ? month : 0 }
@@ -56,7 +64,7 @@ export function readHeading(sheet: WorkbookSheet, above: Grid) {
 function findLabelledMonth(above: Grid): StatedMonth | undefined {
   return ['所属月份', '月份']
     .map((label) => ({
-      period: parseYearMonth(findLabelledCellValue(above, label)),
+      period: parseYearMonth(withMonthsInDigits(findLabelledCellValue(above, label))),
       place: `“${label}”`,
     }))
     .find(({ period }) => period)
@@ -78,7 +86,8 @@ function monthOfDate(
 
 /** Each is judged by the words around it; those before it may stand in the cell to the left. */
 function datesIn(sheet: WorkbookSheet, cells: Grid[number], row: number, column: number) {
-  const text = toTrimmedText(cells[column])
+  const shown = toTrimmedText(cells[column])
+  const text = withMonthsInDigits(shown)
   const held = cellNumber(sheet, row, column)
   const found = Array.from(text.matchAll(DATE), ({ 0: date, index }) => ({ date, index }))
   // A number that is shown as itself is no date.
@@ -92,7 +101,7 @@ function datesIn(sheet: WorkbookSheet, cells: Grid[number], row: number, column:
     const isWhole = /[日号]/.test(date) || date.match(/\d+/g)?.length === 3
     return {
       period: parseYearMonth(date) || parseYearMonth(held),
-      place: `第 ${row + 1} 行的“${text}”`,
+      place: `第 ${row + 1} 行的“${shown}”`,
       text: date,
       isDay: isDayOfDeed || (isWhole && !/月份?[:：]?$/.test(label)),
       isOfDeed: isDayOfDeed || DOER.test(label) || DONE.test(behind),

@@ -1,12 +1,10 @@
 /** Which sheet of a workbook is meant: some schools keep one for each month. */
 
-import { periodOfKey } from '../../../shared/periods.ts'
+import { monthOfWord, periodOfKey, withMonthsInDigits } from '../../../shared/periods.ts'
 import { parseYearMonth } from '../../../shared/temp-payroll/year-month.ts'
 import { normalizeHeaderText } from '../../../shared/text.ts'
 import type { WorkbookSheet } from '../../workbooks/index.ts'
 import { openTemporaryPayrollSheet, type TemporaryPayrollSheet } from './workbook.ts'
-
-const MONTH_WORDS = '一 二 三 四 五 六 七 八 九 十 十一 十二'.split(' ')
 
 /** `others` hold people with pay too, and nothing tells them from the chosen one. */
 export function chooseSheet(sheets: readonly WorkbookSheet[], targetPeriod: string) {
@@ -40,12 +38,13 @@ function isOfMonth({ sheet, lines, heading }: TemporaryPayrollSheet, period: str
 
 /** 2025年1月 or 25年1月; the empty text where the name has no year. */
 function fullMonthOfName(name: string): string {
-  return parseYearMonth(name) || parseYearMonth(`20${name.trim()}`)
+  const text = withMonthsInDigits(name.trim())
+  return parseYearMonth(text) || parseYearMonth(`20${text}`)
 }
 
 function monthOfName(name: string): number {
   const full = fullMonthOfName(name)
   if (full) return periodOfKey(full).month
   const month = name.match(/(\d{1,2}|[一二三四五六七八九十]{1,2})\s*月/)?.[1] ?? name.trim()
-  return Number(month) || MONTH_WORDS.indexOf(month) + 1
+  return Number(month) || monthOfWord(month)
 }
