@@ -149,9 +149,9 @@ function allocateWithSchoolHire(
     activeMedicalPersonalMerged: basis.medicalPersonalMerged,
   })
   stopAt([
-    ...explainHeadcounts(allocation.items, schoolRows, period),
     ...listIdentityProblems(schoolRows, basis),
     ...ledger.problems,
+    ...explainHeadcounts(allocation.items, schoolRows, period),
     ...allocation.items.flatMap(listProblemsOfKind),
     ...allocation.groups
       .filter(({ matched }) => !matched)
