@@ -1,5 +1,5 @@
 import { distinct } from '../../lists.ts'
-import { type Period, payrollPeriodKey, periodOfKey } from '../../periods.ts'
+import { type Period, payrollPeriodKey, periodOfKey, withMonthsInDigits } from '../../periods.ts'
 import { withoutBlanks } from '../../text.ts'
 
 const MONTHS = /(?<!\d)\d{1,2}月?(?:[-~–—至到、,和及]\d{1,2}月?)*(?<=月)(?!份?\d{1,2}[日号])/g
@@ -9,7 +9,7 @@ const MONTHS = /(?<!\d)\d{1,2}月?(?:[-~–—至到、,和及]\d{1,2}月?)*(?<=
  * in 2025年3月1日起, names none.
  */
 export function monthsNamedIn(title: string): Period[] {
-  const text = withoutBlanks(title.normalize('NFKC'))
+  const text = withMonthsInDigits(withoutBlanks(title.normalize('NFKC')))
   const keys = [...text.matchAll(/(\d{4})年(.*?)(?=\d{4}年|$)/g)].flatMap(([, year, rest]) =>
     [...rest.matchAll(MONTHS)].flatMap(([named]) => {
       const months = (named.match(/\d+/g) ?? []).map(Number).filter((month) => month <= 12)
