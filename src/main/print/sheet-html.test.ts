@@ -89,7 +89,7 @@ test('a text above or below the list runs on over empty cells and widens no colu
     ...Array(23).fill(''),
     last,
   ]
-  const list = [row('序号'), row(1, 0.5), row('合计', 0.5)]
+  const list = [row('序 号'), row(1, 0.5), row('合计', 0.5)]
   const above = [row('  三月工资表', '单位：元'), row('单位：清河小学', '三月十日')]
   const below = row('制表人：      审核人：')
   const html = render({ rows: [...above, ...list, below] }, salarySheetLook('a4'))

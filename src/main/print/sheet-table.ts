@@ -137,8 +137,8 @@ function columnNeeds({ columns, head, bodies }: SheetTable, narrow: number): num
 
 function findRowRoles(texts: string[][], { cells, borderlessLeadingRows }: PrintSheetModel) {
   const firsts = texts.map(([text]) => text.trim())
-  const headerStart = borderlessLeadingRows ?? Math.max(0, firsts.indexOf('序号'))
   const numbered = firsts.findIndex((text) => withoutBlanks(text) === '序号')
+  const headerStart = borderlessLeadingRows ?? Math.max(0, numbered)
   // The list need not begin with number 1, and the column of the identity numbers may be hidden.
   const isPerson = (row: number) => /^\d+$/.test(firsts[row]) || cells[row].some(isIdCard)
   const firstPerson = firsts.findIndex(
