@@ -83,6 +83,7 @@ class RandomRun {
       [32, (pc) => this.#sync(pc)],
       [9, (pc) => this.#decide(pc, 1 + this.#dice.below(3))],
       [4, async (pc) => this.#clearCollision(pc, await this.#sync(pc))],
+      [3, async () => this.#assertPushesRemembered(await this.#syncUntilStill())],
       [10, () => this.#mishap()],
       [1, (pc) => this.#closeAndRegret(pc)],
       [2, (pc) => this.#kill(pc)],
@@ -95,10 +96,9 @@ class RandomRun {
 
   async comeToRest() {
     for (let round = 0; ; round++) {
-      const runs = await syncUntilStill(this.#pcs, (pc) => this.#sync(pc))
-      const hasFailed = runs.some((run) => run.failedPackages)
-      if (!hasFailed && runs.every((run) => !run.status.openConflicts)) break
-      if (!hasFailed) for (const pc of this.#pcs) await this.#assertPushesRemembered(pc)
+      const runs = await this.#syncUntilStill()
+      if (runs.every((run) => !run.failedPackages && !run.status.openConflicts)) break
+      await this.#assertPushesRemembered(runs)
       assert.ok(round < 30, 'The users cannot clear what stands between the PCs')
       for (const [index, pc] of this.#pcs.entries()) {
         if (this.#dice.below(3)) await this.#decide(pc, Number.POSITIVE_INFINITY)
@@ -109,13 +109,21 @@ class RandomRun {
     for (const pc of this.#pcs) {
       assert.deepEqual((await pc.sql('PRAGMA integrity_check')).map(Object.values), [['ok']])
       assert.deepEqual(await pc.sql('PRAGMA foreign_key_check'), [])
-      await this.#assertPushesRemembered(pc)
+    }
+    await this.#assertPushesRemembered()
+  }
+
+  /** Of what lies in a package that fails, the other PC cannot know. */
+  async #assertPushesRemembered(runs: readonly UnifiedSyncRunResult[] = []) {
+    if (runs.some((run) => run.failedPackages)) return
+    for (const pc of this.#pcs) {
+      await this.#portal.assertRemembered(pc)
+      await this.#witness.noteEdits(pc)
     }
   }
 
-  async #assertPushesRemembered(pc: TestCore) {
-    await this.#portal.assertRemembered(pc)
-    await this.#witness.noteEdits(pc)
+  #syncUntilStill(): Promise<UnifiedSyncRunResult[]> {
+    return syncUntilStill(this.#pcs, (pc) => this.#sync(pc))
   }
 
   async #attempt(pc: TestCore, name: string, deed: Deed) {
