@@ -144,7 +144,7 @@ test('a push without change in anybody’s pay finds the salary in review, and e
   portal.behave()
   await press('全部推送')
   await see(
-    /如「直接支付外部数据」中已有本月的保险记录、凭证列表中已有本月的工资凭证，请先在一体化删除/,
+    /如「直接支付外部数据」中已有2025年3月的保险记录、凭证列表中已有2025年3月的工资凭证，请先在一体化删除/,
   )
   await press('重新推送')
   await see('推送完成，工资已送审过')

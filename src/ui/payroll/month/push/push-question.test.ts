@@ -5,6 +5,8 @@ import { repeatQuestion } from './push-question.ts'
 
 const run = (salary: PortalPushStatus, insurance: PortalPushStatus) =>
   ({
+    year: 2025,
+    month: 2,
     salaryPushStatus: salary,
     insurancePushStatus: insurance,
     voucherPushStatus: 'success',
@@ -18,7 +20,7 @@ const cases: [string, own: typeof fresh, earlier: typeof fresh, RegExp][] = [
     'needs a repeat',
     run('not-pushed', 'needs-repush'),
     fresh,
-    /^保险已经推送过或标记为需要重推，.*已有本月的保险记录，请先在一体化删除/,
+    /^保险已经推送过或标记为需要重推，.*已有2025年2月的保险记录，请先在一体化删除/,
   ],
   ['a salary alone, which replaces', run('success', 'not-pushed'), fresh, /推送状态。$/],
   ['an unknown result', run('not-pushed', 'failed'), fresh, /^保险本月已经推送过或结果未确认，/],
