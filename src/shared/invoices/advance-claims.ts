@@ -36,16 +36,15 @@ export function withClaimsSettled(notes: string): string {
 export function joinAdvanceClaims(kept: TableRow, other: TableRow): StoredValues {
   // A deleted invoice pays nobody.
   if (kept.notes === undefined) return {}
-  const notes = textOf(kept.notes)
-  const further = readClaims(other).filter(({ isOpen, text }) => isOpen && !notes.includes(text))
-  const lines = further.map(({ text }) => `${BANK_CHECK_TAG} ${text}`)
-  return lines.length ? { notes: [...lines, ...(notes ? [notes] : [])].join('\n') } : {}
+  const claims = readClaims(other).flatMap(
+    ({ isOpen, claimant }) => (isOpen && advanceClaimOf(claimant, kept)) || [],
+  )
+  return claims.length ? { notes: [...claims, textOf(kept.notes)].filter(Boolean).join('\n') } : {}
 }
 
 function readClaims({ notes }: TableRow) {
-  return [...textOf(notes).matchAll(CLAIM)].map(([, tag, text, claimant]) => ({
+  return [...textOf(notes).matchAll(CLAIM)].map(([, tag, , claimant]) => ({
     isOpen: Boolean(tag),
-    text,
     claimant,
   }))
 }
