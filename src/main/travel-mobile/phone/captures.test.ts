@@ -189,6 +189,16 @@ test('a renamed shop is paid to the account that stands under its former name', 
   assert.deepEqual(accounts, [{ payee_name: '云帆书屋', payee_account: '6200 000011' }])
 })
 
+test('a scan with another code than the invoice of its number says what to do', async () => {
+  cloud.captures = [sampleCapture(1, { invoice_no: '00090001', invoice_code: '0440' })]
+  await core.sql(`INSERT INTO invoice (invoice_no, invoice_code, seller_name)
+    VALUES ('00090001', '0441', '澄桥书店')`)
+  assert.equal((await ask('pull')).failed, 1)
+  const refusal =
+    /00090001 已登记在“澄桥书店”的发票上，.*是 0441，扫码的是 0440。.*再忽略这条扫码记录/
+  await assert.rejects(ask('importCapture', { captureId: 'c1' }), refusal)
+})
+
 test('a scan by one of two namesakes takes no account, and a typed one replaces none', async () => {
   for (const idCard of ['1', '2'])
     await core.sql(

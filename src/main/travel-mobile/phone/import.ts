@@ -4,7 +4,12 @@ import { normalizeAccount } from '../../../shared/identity.ts'
 import { advanceClaimOf } from '../../../shared/invoices/advance-claims.ts'
 import { BANK_CHECK_TAG, putNoteFirst } from '../../../shared/invoices/bank-defaults.ts'
 import type { ParsedInvoiceRow } from '../../../shared/invoices/parse.ts'
-import type { AccountSubject, BankAccount } from '../../../shared/reimbursement/tables.ts'
+import {
+  type AccountSubject,
+  type BankAccount,
+  type StoredRow,
+  textOf,
+} from '../../../shared/reimbursement/tables.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import {
   buildInvoiceFromCapture,
@@ -111,7 +116,7 @@ async function registerWithFiles(choice: CaptureImportChoice, onCloudFailure: On
   const db = await getDatabase()
   const capture = findImportableCapture(db, toTrimmedText(choice?.captureId))
   if (!capture) return undefined
-  const isKnown = findInvoiceByNumberAndCode(db, capture) !== undefined
+  const isKnown = findRegisteredInvoice(db, capture) !== undefined
   const attachments = isKnown ? [] : await downloadCaptureAttachments(capture, onCloudFailure)
   let registered: ReturnType<typeof register>
   try {
@@ -132,7 +137,7 @@ function register(
 ) {
   const capture = findImportableCapture(db, captureId)
   if (!capture) return undefined
-  const knownId = findInvoiceByNumberAndCode(db, capture)
+  const knownId = findRegisteredInvoice(db, capture)
   const invoiceId = knownId ?? insertInvoice(db, capture, choice, attachments)
   if (knownId !== undefined) noteAdvancer(db, knownId, settleCapturePayee(capture, choice))
   markCaptureImported(db, captureId, invoiceId)
@@ -179,15 +184,15 @@ function describeOtherHolder({ payee_name, payee_account }: BankAccount): string
 }
 
 /** A number is stored once, and typed invoices lack their code: only another code tells two apart. */
-function findInvoiceByNumberAndCode(db: Connection, capture: PendingCapture): number | undefined {
-  const code = toTrimmedText(capture.invoice_code)
-  return db.get<{ id: number }>(
-    `
-    SELECT id
-    FROM invoice
-    WHERE invoice_no = ? AND (? = '' OR coalesce(invoice_code, '') IN ('', ?))`,
-    [toTrimmedText(capture.invoice_no) || null, code, code],
-  )?.id
+function findRegisteredInvoice(db: Connection, capture: PendingCapture): number | undefined {
+  const number = toTrimmedText(capture.invoice_no)
+  const known = db.get<StoredRow>('SELECT * FROM invoice WHERE invoice_no = ?', [number || null])
+  const [knownCode, code] = [known, capture].map((it) => toTrimmedText(it?.invoice_code))
+  if (knownCode && code && knownCode !== code)
+    throw new Error(
+      `发票号码 ${number} 已登记在“${textOf(known?.seller_name || known?.payee_name)}”的发票上，那张的发票代码是 ${knownCode}，扫码的是 ${code}。如果是同一张，请核对应付给谁，再忽略这条扫码记录；如果是另一张，请用“新增发票”登记，在发票号码前加上发票代码，再忽略这条扫码记录`,
+    )
+  return known?.id
 }
 
 async function acknowledgeCaptureImport(
