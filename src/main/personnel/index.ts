@@ -1,2 +1,2 @@
 export { registerPersonnelIpc } from './ipc.ts'
-export { listColleagues, listNamesakes } from './namesakes.ts'
+export { listNamesakes } from './namesakes.ts'

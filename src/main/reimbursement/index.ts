@@ -26,7 +26,6 @@ export { listBatchDetailRows } from './ledger/installments.ts'
 export { findActiveReimbursementSource } from './ledger/source-items.ts'
 export {
   findOtherHolder,
-  findUsualAccount,
   isNamesake,
   listAccountsOf,
   rememberAccount,

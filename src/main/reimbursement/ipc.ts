@@ -18,7 +18,7 @@ import { exportDictionary, openExportedFile } from './dictionary-export.ts'
 import { saveDirectPaymentSync } from './direct-payments/snapshot.ts'
 import { inEnvelope, withData } from './envelope.ts'
 import { listBatchDetailRows } from './ledger/installments.ts'
-import { findUsualAccount, rememberAccount } from './payee-accounts.ts'
+import { rememberAccount } from './payee-accounts.ts'
 import { listPrinters, printCurrentView } from './print.ts'
 import {
   deleteFromRepo,
@@ -120,10 +120,6 @@ function registerBatches() {
   handle(
     requests.listNamesakes,
     withData(async () => listNamesakes(await getDatabase())),
-  )
-  handle(
-    requests.findUsualAccount,
-    withData(async (payee, isAdvance) => findUsualAccount(await getDatabase(), payee, isAdvance)),
   )
   handle(
     requests.rememberAccount,

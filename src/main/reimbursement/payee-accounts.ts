@@ -7,7 +7,7 @@ import { usualAccountOf } from '../../shared/reimbursement/usual-account.ts'
 import { toTrimmedText, withAsciiBrackets } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { type Connection, insertRow, type Row, updateRow } from '../app/database/index.ts'
-import { listColleagues, listNamesakes } from '../personnel/index.ts'
+import { listNamesakes } from '../personnel/index.ts'
 
 /** The oldest first; an account that two rows write in two ways is answered once. */
 export function listAccountsOf(db: Connection, payee: unknown): BankAccount[] {
@@ -43,17 +43,6 @@ export function isNamesake(db: Connection, payee: unknown): boolean {
   return listNamesakes(db).includes(normalizeNameKey(payee))
 }
 
-/** What may be filled in for a payee unasked. An advance is a colleague's, whoever 人事信息 knows. */
-export function findUsualAccount(
-  db: Connection,
-  payee: unknown,
-  isAdvance?: boolean,
-): BankAccount | undefined {
-  if (isNamesake(db, payee)) return undefined
-  const isColleague = isAdvance || listColleagues(db).includes(normalizeNameKey(payee))
-  return usualAccountOf(listAccountsOf(db, payee), isColleague)
-}
-
 /** The row that has the payee's account under another name, be it his former one. */
 export function findOtherHolder(
   db: Connection,
@@ -77,7 +66,8 @@ export function rememberAccount(db: Connection, payee: PayeeAccount, confirmed?:
   const account = claimAccount(db, payee.payee_account)
   const own = listAccountsOf(db, name)
   const same = own.find((row) => accountOf(row) === account)
-  const known = same ?? findUsualAccount(db, name, payee.payee_type === 'advance')
+  const usual = usualAccountOf(own, payee.payee_type === 'advance')
+  const known = same ?? (isNamesake(db, name) ? undefined : usual)
   if (!known) {
     if (!name || !(account || (bank && !own.length))) return
     insertRow(db, 'bank_account', {

@@ -89,7 +89,6 @@ const OPEN_TO_READERS: Partial<Record<Permission | 'everybody', string[]>> = {
     'reimbursement:mobileSync:listPending',
     'reimbursement:print:currentView',
     'reimbursement:print:listPrinters',
-    'reimbursement:reimbursement:findUsualAccount',
     'reimbursement:reimbursement:getAccountingCheckData',
     'reimbursement:reimbursement:getBatchReport',
     'reimbursement:reimbursement:listArchived',

@@ -25,7 +25,6 @@ import type {
   TableImportRequest,
 } from '../reimbursement/table-import.ts'
 import type {
-  BankAccount,
   ConfirmedPart,
   DictionaryExport,
   DictionaryTable,
@@ -250,13 +249,6 @@ export const reimbursementGroups = {
       'reimbursement:reimbursement:listNamesakes',
       { module: 'reimbursement', permission: 'reimbursement.view', sensitiveLevel: 'internal' },
     ),
-    findUsualAccount: request<
-      (payee: string, isAdvance: boolean) => DataEnvelope<BankAccount | undefined>
-    >('reimbursement:reimbursement:findUsualAccount', {
-      module: 'reimbursement',
-      permission: 'reimbursement.view',
-      sensitiveLevel: 'internal',
-    }),
     rememberAccount: request<
       (payee: PayeeAccount, confirmed?: ConfirmedPart) => DataEnvelope<void>
     >('reimbursement:reimbursement:rememberAccount', {

@@ -77,9 +77,8 @@ test('an amount counts as the cell holds it, and an account that lost digits is 
   assert.match(second.notes, /^\[银行账号需核对\].*末几位已丢失/)
 })
 
-test('a register takes a colleague’s newest card, and none where two share the name', async () => {
-  await core.sql(`INSERT INTO bank_account (payee_name, payee_account)
-    VALUES ('陶三', '1110'), ('陶三', '1111')`)
+test('a register fills in no account where two colleagues share the name', async () => {
+  await core.sql(`INSERT INTO bank_account (payee_name, payee_account) VALUES ('陶三', '1111')`)
   const add = (status: string) =>
     core.sql(`INSERT INTO 人事信息 (姓名, 人员状态) VALUES ('陶 三', ?)`, status)
   const accountAfter = async (name: string) => {

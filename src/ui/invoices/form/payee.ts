@@ -1,11 +1,12 @@
 /** How the form helps with the payee and the account. */
 
+import { isSameName } from '../../../shared/identity.ts'
 import { reimburserOf } from '../../../shared/invoices/form-record.ts'
 import { isAdvance } from '../../../shared/invoices/rows.ts'
 import { type BankAccount, textOf } from '../../../shared/reimbursement/tables.ts'
+import { usualAccountOf } from '../../../shared/reimbursement/usual-account.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
-import { api } from '../../bridge.ts'
-import { quietly, searchAccountsToFill } from '../requests.ts'
+import { searchAccountsToFill } from '../requests.ts'
 import type { InvoiceForm } from './form.ts'
 
 export function choosePayee(form: InvoiceForm, account: BankAccount) {
@@ -44,11 +45,10 @@ async function fillBank(form: InvoiceForm) {
   const { record } = form
   const name = toTrimmedText(record.payee_name)
   if (record.payee_account) return
-  const [own, similar] = await Promise.all([
-    quietly(api.reimbursement.findUsualAccount(name, isAdvance(record))),
-    searchAccountsToFill(name),
-  ])
-  const account = own?.data ?? (similar.length === 1 ? similar[0] : undefined)
+  const accounts = await searchAccountsToFill(name)
+  const own = accounts.filter(({ payee_name }) => isSameName(payee_name, name))
+  const similar = accounts.length === 1 ? accounts[0] : undefined
+  const account = usualAccountOf(own, isAdvance(record)) ?? similar
   const isSame = form.isOpen && form.record === record && toTrimmedText(record.payee_name) === name
   if (account && isSame && !record.payee_account) takeAccount(form, account)
 }
