@@ -12,12 +12,15 @@ export const PAYMENT_TABLES = [
   'temporary_payroll_outputs',
 ] as const
 
-/** In the local state of the pairing: those that the other PC lists as in conflict, as it has them. */
+/**
+ * In the local state of the pairing, as the other PC has them: those that it lists as in conflict, and
+ * those of a package that was refused here.
+ */
 export const PEER_CONTESTED_RECORDS = 'peer_contested_records'
 
 /**
  * By identity, the other PC's versions of a table's records between which a user has yet to choose,
- * whichever of the two PCs lists the conflict.
+ * whichever of the two PCs lists the conflict; and all that it tells while its package collides here.
  */
 export function readRivalVersions(
   db: Connection,

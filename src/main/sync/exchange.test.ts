@@ -403,6 +403,30 @@ test('a reverted batch that was pushed stays known, though the other PC has its 
   assert.match(doubt, new RegExp(`已撤销的批次 ${batchNo} 中`))
 })
 
+test('a push counts also while a collision keeps its package out, and under another identity', async () => {
+  const invoice = sampleInvoice(750, { payee_name: '甲店' })
+  const id = await askReimbursement(p, 'crud:insert', 'invoice', invoice)
+  await assertInStep(p, q)
+  const [oldId] = await selectColumn(q, 'SELECT MAX(id) FROM invoice')
+
+  await askReimbursement(p, 'crud:delete', 'invoice', id)
+  const newId = await askReimbursement(p, 'crud:insert', 'invoice', invoice)
+  const batchNo = await reimburse(p, newId, '2025-03-13')
+  await report(p, batchNo, 'success')
+  assert.equal(await reimburse(q, oldId, '2025-03-13'), batchNo)
+  await sync(p)
+  assert.equal((await sync(q)).failedPackages, 1)
+  const [doubt] = await doubtsOf(q, batchNo)
+  assert.match(doubt, new RegExp(`^甲店的单据在另一台电脑上已由批次 ${batchNo} 报账`))
+
+  // As the warning of the sync advises: what has been paid stays.
+  await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
+  await askReimbursement(q, 'crud:delete', 'invoice', oldId)
+  await assertInStep(p, q)
+  for (const pc of [p, q])
+    assert.match((await doubtsOf(pc, batchNo)).join(), /^本批次已经推送过[^。]+。$/)
+})
+
 test('a package that lay in a drawer for weeks is read before it is swept away', async () => {
   await addAccount(p, '9')
   await sync(p)

@@ -22,12 +22,11 @@ import {
   updateRow,
 } from '../app/database/index.ts'
 import { isSyncRebuildRequiredByRestore } from '../app/restore-marker/index.ts'
-import { PEER_CONTESTED_RECORDS } from '../app/rival-versions.ts'
 import { assertFileWithinImportLimit } from '../workbooks/index.ts'
 import { prepareChangeCapture } from './capture/triggers.ts'
 import { recordPeerAckCursors, releaseAcknowledgedSnapshots } from './exchange/acknowledgements.ts'
 import { assertInStep, hasParted, noteReceived, PARTED } from './exchange/parting.ts'
-import { applyIncrementalSyncPayload } from './exchange/receive.ts'
+import { applyIncrementalSyncPayload, keepContestedRecords } from './exchange/receive.ts'
 import { readRecordTables } from './exchange/records.ts'
 import {
   exportIncrementalPackage,
@@ -42,12 +41,7 @@ import { readSyncPackage, SYNC_PACKAGE_MAX_BYTES } from './ferry/sync-package.ts
 import { applyBaseline, buildBaselinePayload, markBaselineExported } from './first-sync/baseline.ts'
 import { runSyncOperation } from './operation.ts'
 import { loadPairingKey } from './pairing/key.ts'
-import {
-  ensureSelfSyncNode,
-  readLocalSyncIdentity,
-  requirePeerSyncNode,
-  writeSyncLocalState,
-} from './pairing/nodes.ts'
+import { ensureSelfSyncNode, readLocalSyncIdentity, requirePeerSyncNode } from './pairing/nodes.ts'
 import { readUnifiedSyncStatus } from './status.ts'
 
 type Trigger = 'manual' | 'automatic'
@@ -168,12 +162,6 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
   counts.receivedPackages++
 }
 
-/** In place of the earlier ones: what is no longer among them has been decided over there. */
-function keepContestedRecords(db: Connection, payload: SyncPayload) {
-  const records = (payload.kind === 'incremental' && payload.contestedRecords) || []
-  writeSyncLocalState(db, PEER_CONTESTED_RECORDS, JSON.stringify(records))
-}
-
 /** Nothing for a file that lies there for somebody else. */
 async function openPeerPackage({ db, key }: Ferry, file: string) {
   await assertFileWithinImportLimit(file, '同步数据包', { maxFileBytes: SYNC_PACKAGE_MAX_BYTES })
@@ -204,7 +192,11 @@ async function applyPayload(
   if (payload?.kind !== 'incremental') throw new Error('同步包载荷类型无效')
   const { applied, skipped, conflicts } = await transact((db) =>
     applyIncrementalSyncPayload(db, payload, tables, senderNodeId, manualRunId),
-  )
+  ).catch(async (cause) => {
+    // What the other PC has paid counts before the user has settled the collision.
+    await transact((db) => keepContestedRecords(db, payload))
+    throw cause
+  })
   counts.receivedChanges += applied
   counts.skippedChanges += skipped
   counts.conflicts += conflicts

@@ -83,7 +83,7 @@ class RandomRun {
       [32, (pc) => this.#sync(pc)],
       [9, (pc) => this.#decide(pc, 1 + this.#dice.below(3))],
       [4, async (pc) => this.#clearCollision(pc, await this.#sync(pc))],
-      [3, async () => this.#assertPushesRemembered(await this.#syncUntilStill())],
+      [3, () => this.#syncUntilStill().then(() => this.#assertPushesRemembered())],
       [10, () => this.#mishap()],
       [1, (pc) => this.#closeAndRegret(pc)],
       [2, (pc) => this.#kill(pc)],
@@ -98,7 +98,7 @@ class RandomRun {
     for (let round = 0; ; round++) {
       const runs = await this.#syncUntilStill()
       if (runs.every((run) => !run.failedPackages && !run.status.openConflicts)) break
-      await this.#assertPushesRemembered(runs)
+      await this.#assertPushesRemembered()
       assert.ok(round < 30, 'The users cannot clear what stands between the PCs')
       for (const [index, pc] of this.#pcs.entries()) {
         if (this.#dice.below(3)) await this.#decide(pc, Number.POSITIVE_INFINITY)
@@ -113,9 +113,8 @@ class RandomRun {
     await this.#assertPushesRemembered()
   }
 
-  /** Of what lies in a package that fails, the other PC cannot know. */
-  async #assertPushesRemembered(runs: readonly UnifiedSyncRunResult[] = []) {
-    if (runs.some((run) => run.failedPackages)) return
+  /** Also of what lies in a package that a collision keeps out. */
+  async #assertPushesRemembered() {
     for (const pc of this.#pcs) {
       await this.#portal.assertRemembered(pc)
       await this.#witness.noteEdits(pc)

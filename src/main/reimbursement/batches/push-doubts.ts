@@ -3,8 +3,9 @@
 import { normalizeAccount } from '../../../shared/identity.ts'
 import { claimantsPassedOver } from '../../../shared/invoices/advance-claims.ts'
 import { coerceInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
+import { parseJsonRecord } from '../../../shared/json.ts'
 import { distinct } from '../../../shared/lists.ts'
-import type { LedgerLine } from '../../../shared/reimbursement/batches.ts'
+import type { LedgerLine, ReimbursementBatchReport } from '../../../shared/reimbursement/batches.ts'
 import { type BatchPlace, placesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
@@ -97,10 +98,32 @@ function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
     const rival = rivals.get(textOf(invoice?.sync_uid))
     return invoice && rival ? placesUnknownTo(invoice, rival) : []
   })
-  return payeesByBatch(places).map(
+  return payeesByBatch([...places, ...listRefusedPlacesOf(db, lines)]).map(
     ([batchNo, payees]) =>
-      `${payees}的发票在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突（可能列在另一台电脑上），并到一体化核对，避免重复支付。`,
+      `${payees}的单据在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突（可能列在另一台电脑上），并到一体化核对，避免重复支付。`,
   )
+}
+
+/**
+ * In the other PC's pushed batches whose package was refused here. Their numbers and invoices say
+ * nothing: a batch of the same day has the same number, and an invoice may have been entered anew.
+ */
+function listRefusedPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] {
+  const invoiceNos = lines.flatMap(({ invoiceNo }) => invoiceNo || [])
+  return [...readRivalVersions(db, 'reimbursement_batch')].flatMap(([syncUid, batch]) => {
+    const isHere = db.get('SELECT 1 FROM reimbursement_batch WHERE sync_uid = ?', [syncUid])
+    if (isHere || !mayHaveArrived(batch)) return []
+    const report = parseJsonRecord(textOf(batch.report_json)) as
+      | ReimbursementBatchReport
+      | undefined
+    return (report?.detailRows ?? [])
+      .filter(({ invoiceNo }) => invoiceNos.includes(invoiceNo))
+      .map(({ invoiceNo, payeeName }) => ({
+        batchNo: textOf(batch.batch_no),
+        invoiceNo,
+        payeeName,
+      }))
+  })
 }
 
 /** A restored backup knows neither of later pushes nor of the batches that were made for them. */

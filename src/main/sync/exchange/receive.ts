@@ -9,8 +9,9 @@ import {
   orderChangesForApply,
   type RecordChange,
 } from '../../../shared/sync/changes.ts'
-import type { IncrementalPayload } from '../../../shared/sync/packages.ts'
+import type { IncrementalPayload, SyncPayload } from '../../../shared/sync/packages.ts'
 import type { Connection } from '../../app/database/index.ts'
+import { PAYMENT_TABLES, PEER_CONTESTED_RECORDS } from '../../app/rival-versions.ts'
 import {
   contentHashOf,
   readRecordRevision,
@@ -20,6 +21,7 @@ import {
 import { withoutCapture } from '../capture/triggers.ts'
 import { applyIncomingHistoryMonth } from '../history/incoming.ts'
 import { guardHistoryRows } from '../history/row-changes.ts'
+import { writeSyncLocalState } from '../pairing/nodes.ts'
 import { isChangeReceived, markChangeReceived } from './acknowledgements.ts'
 import { closeConflict, fileConflict, findOpenConflict } from './conflict-store.ts'
 import { removeEmptiedRivalVersions } from './emptied-ledgers.ts'
@@ -66,6 +68,22 @@ export function applyIncrementalSyncPayload(
   const applied = outcomes.filter((outcome) => outcome === 'applied').length
   const conflicts = outcomes.filter((outcome) => outcome === 'conflict').length
   return { applied, skipped: payload.changes.length - applied - conflicts, conflicts }
+}
+
+/**
+ * The payments of the newest package that are not written here: it lists them as in conflict, or it was
+ * refused as a whole. They take the place of the earlier ones, which are settled.
+ */
+export function keepContestedRecords(db: Connection, payload: SyncPayload) {
+  const { changes = [], contestedRecords = [] } = payload.kind === 'incremental' ? payload : {}
+  const refused = (changes as RecordChange[]).flatMap((change) => {
+    const { tableName, syncUid, payload } = change
+    const isPayment = PAYMENT_TABLES.some((table) => table === tableName)
+    if (!payload || !isPayment || isChangeReceived(db, change)) return []
+    return { tableName, syncUid, values: payload.values }
+  })
+  const records = JSON.stringify([...contestedRecords, ...refused])
+  writeSyncLocalState(db, PEER_CONTESTED_RECORDS, records)
 }
 
 function checkedChange(change: RecordChange, tables: RecordTables): RecordChange {
