@@ -43,12 +43,12 @@ const COLUMN_NAMES = Object.values(REGISTER_COLUMNS).flat()
 const NAMES_UNDER_AMOUNT: Record<string, string> = {
   含税: '含税金额',
   不含税: '不含税金额',
-  合计: '价税合计',
   小写: '金额',
 }
 /** Before another column's name it says whose account that is; alone it means whoever is paid. */
 const PAYEE_PREFIX = /^(实际收款人|收款单位|收款人)(?=.)/
 const ANY_PAYEE = '收款人'
+const OTHER_PARTY = /^[付购销].*[人方位]/
 
 /** Perhaps only in the brackets of 报销金额（大写）; such a column repeats the amount for people. */
 const IN_WORDS = '大写'
@@ -83,10 +83,14 @@ export function namesAmount(headerMap: HeaderMap): boolean {
 
 /** 金额 below 报销信息 is 报销金额, and 户名 below 收款人 is 收款人. */
 export function nameBelow(title: string, text: string): string {
+  // （元） goes on from 金额, and the 账号 below 销售方 is not the payee's.
+  if (/^[（(].*\p{L}/u.test(text) || (OTHER_PARTY.test(title) && /账号|开户/.test(text)))
+    return title + text
   if (/收款|科目/.test(title) && /^(姓名|户名|名称|全称)$/.test(text)) return title
   const whole = title.replace(/(信息|情况)$/, '') + text
   if (COLUMN_NAMES.includes(whole) || AFTER_CUT.test(whole)) return whole
-  return (/金额|价税合计/.test(title) && NAMES_UNDER_AMOUNT[text]) || text
+  if (!/金额|价税合计/.test(title)) return text
+  return isTotal(text) ? '价税合计' : (NAMES_UNDER_AMOUNT[text] ?? text)
 }
 
 /** The hotel's account is not that of the colleague who has paid it. */

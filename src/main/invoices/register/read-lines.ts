@@ -4,12 +4,13 @@ import {
   validateInvoiceDate,
 } from '../../../shared/invoices/invoice-date.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
+import { distinct } from '../../../shared/lists.ts'
 import { roundMoney } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
 import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
-import type { RegisterColumn } from './header.ts'
+import { type HeaderCell, isAfterCut, isTotal, type RegisterColumn } from './header.ts'
 import { placeInLine, type RegisterSheet } from './sheet.ts'
 
 export interface RegisterLine {
@@ -31,11 +32,11 @@ const NO_RESULT = '公式没有保存计算结果'
 const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
 /** A summary that counts what was bought, as 共计20本书 or 合计3人培训. 合计2张发票 counts bills. */
 const COUNTS_GOODS =
-  /^[合总共]计[\p{N}一二两三四五六七八九十百]+(?![一二两三四五六七八九十百元年月笔])\p{L}(?!次?$|发票|票$|票据|[单收]据|凭证|费用|支出|报销)\p{L}/u
+  /^[合总共]计[\p{N}一二两三四五六七八九十百]+(?![一二两三四五六七八九十百元年月笔])\p{L}(?!次?$|[发小]票|票$|票据|[单收]据|凭证|记录|费用|支出|报销)\p{L}/u
 
 /** Without header and blank rows, totals and rows that belong to the bill above. */
 export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
-  const register = withMissingAmountsShown(found)
+  const register = withMissingAmountsShown(withoutSharedTotals(found))
   const spread = withMergedCellsSpread(register)
   const head = register.sheet.rows.slice(0, register.headerRow + 1)
   return register.sheet.rows.flatMap((cells, row) => {
@@ -67,6 +68,22 @@ function readLine(register: RegisterSheet, row: number): RegisterLine | undefine
     date: validateInvoiceDate(valueAt(register, row, 'invoice_date'), now()),
     isAccountLost: hasLostDigits(valueAt(register, row, 'payee_account'), null),
   }
+}
+
+/** A 合计 or 实付金额 that is merged over bills of several payees is what none of them gets. */
+function withoutSharedTotals(register: RegisterSheet): RegisterSheet {
+  const { sheet, headerRow, headerMap } = register
+  const spread = withMergedCellsSpread(register)
+  const isShared = (cell: HeaderCell) =>
+    (isTotal(cell.header) || isAfterCut(cell)) &&
+    sheet.merges.some(({ firstRow, lastRow, firstColumn }) => {
+      if (firstColumn !== cell.index || firstRow <= headerRow) return false
+      const lines = sheet.rows.slice(firstRow, lastRow + 1)
+      const payees = lines.flatMap((_, at) => textsOfLine(spread, firstRow + at).payee_name ?? [])
+      return distinct(payees).length > 1
+    })
+  const amounts = headerMap.get('pay_amount')?.filter((cell) => !isShared(cell)) ?? []
+  return { ...register, headerMap: new Map(headerMap).set('pay_amount', amounts) }
 }
 
 /** An amount that Excel has not worked out must not give way to a smaller one. */

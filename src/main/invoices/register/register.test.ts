@@ -151,14 +151,14 @@ test('merged cells hold for each line, an amount once; of the others those with 
 
 test('within merged cells a bill may count what was bought, and a total its bills', async () => {
   const bills = ['共计20本书', '合计3人培训', '纸']
-  const totals = ['小计', '合计金额', '合计2张', '合计3张发票']
+  const totals = ['小计', '合计金额', '合计2张', '合计3张发票', '共计3张小票']
   const sheet = utils.aoa_to_sheet([
     ['收款人', '记账科目', '开票日期', '摘要', '金额'],
     ['澄桥书店', '办公费', 20250305],
   ])
   const lines = [...bills, ...totals].map((summary) => [summary, 5])
   utils.sheet_add_aoa(sheet, lines, { origin: 'D2' })
-  sheet['!merges'] = ['A2:A8', 'B2:B8', 'C2:C8'].map(utils.decode_range)
+  sheet['!merges'] = ['A2:A9', 'B2:B9', 'C2:C9'].map(utils.decode_range)
   const book = { SheetNames: ['发票登记'], Sheets: { 发票登记: sheet } }
   const result = await scan('合计.xlsx', write(book, { type: 'buffer' }))
   const stored = await invoicesOf('澄桥书店')
@@ -201,16 +201,37 @@ test('a price is found by the names below a 金额 that stands above several col
   assert.equal((await invoicesOf('澄水书店'))[0].pay_amount, 113)
 })
 
+test('a total that several payees share is paid to none of them', async () => {
+  const sheet = utils.aoa_to_sheet([
+    ['收款人', '记账科目', '开票日期', '金额', '税额', '合计', '实付金额'],
+    ['澄溪书店', '办公费', 20250305, 100, 13, 339, 330],
+    ['澄溪饭店', '办公费', 20250305, 200, 26],
+  ])
+  sheet['!merges'] = ['F2:F3', 'G2:G3'].map(utils.decode_range)
+  const book = { SheetNames: ['发票登记'], Sheets: { 发票登记: sheet } }
+  await scan('共用合计.xlsx', write(book, { type: 'buffer' }))
+  const stored = [...(await invoicesOf('澄溪书店')), ...(await invoicesOf('澄溪饭店'))]
+  assert.deepEqual(
+    stored.map(({ pay_amount }) => pay_amount),
+    [100, 200],
+  )
+})
+
 const twoRows: [above: string, below: string, line: (string | number)[]][] = [
   [
-    '收款人 记账科目 发票 - 金额',
-    '- - 开票日期 发票号码 -',
-    ['澄港书店', '办公费', 20250305, 'A1', 113],
+    '收款人 账号 记账科目 发票 - 金额',
+    '- - - 开票日期 发票号码 （元）',
+    ['澄港书店', '880011', '办公费', 20250305, 'A1', 113],
   ],
   [
-    '开票日期 收款信息 - 报销科目 发票金额 - -',
-    '- 收款人 账号 - 金额 税额 价税合计',
-    [20250305, '澄港书店', '880011', '办公费', 100, 13, 113],
+    '开票日期 付款单位 收款信息 - 报销科目 发票金额 - -',
+    '- 账号 收款人 账号 - 金额 税额 价税合计',
+    [20250305, '770011', '澄港书店', '880011', '办公费', 100, 13, 113],
+  ],
+  [
+    '账号 收款人 记账科目 开票日期 金额 - -',
+    '- - - - 单价 数量 小计',
+    ['880011', '澄港书店', '办公费', 20250305, 56.5, 2, 113],
   ],
 ]
 for (const [above, below, line] of twoRows)
@@ -219,7 +240,10 @@ for (const [above, below, line] of twoRows)
     await core.sql(`DELETE FROM invoice WHERE payee_name = '澄港书店'`)
     await scan('两行.xlsx', registerBytes([cellsOf(below), line], cellsOf(above)))
     const [stored] = await invoicesOf('澄港书店')
-    assert.deepEqual([stored.pay_amount, stored.invoice_date], [113, '2025-03-05'])
+    assert.deepEqual(
+      [stored.pay_amount, stored.invoice_date, stored.payee_account],
+      [113, '2025-03-05', '880011'],
+    )
   })
 
 test('a list of wages or payments is no register', async () => {
