@@ -86,7 +86,8 @@ export function nameBelow(title: string, text: string): string {
   // （元） goes on from 金额, and the 账号 below 销售方 is not the payee's.
   if (/^[（(].*\p{L}/u.test(text) || (OTHER_PARTY.test(title) && /账号|开户/.test(text)))
     return title + text
-  if (/收款|科目/.test(title) && /^(姓名|户名|名称|全称)$/.test(text)) return title
+  if (/收款|科目/.test(title) && /^(姓名|户名|名称|全称)$/.test(text))
+    return title.replace(/^收款(信息|方)/, ANY_PAYEE)
   const whole = title.replace(/(信息|情况)$/, '') + text
   if (COLUMN_NAMES.includes(whole) || AFTER_CUT.test(whole)) return whole
   if (!/金额|价税合计/.test(title)) return text

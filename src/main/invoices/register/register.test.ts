@@ -233,6 +233,11 @@ const twoRows: [above: string, below: string, line: (string | number)[]][] = [
     '- - - - 单价 数量 小计',
     ['880011', '澄港书店', '办公费', 20250305, 56.5, 2, 113],
   ],
+  [
+    '收款信息 - 记账科目 发票 -',
+    '户名 账号 - 日期 金额',
+    ['澄港书店', '880011', '办公费', 20250305, 113],
+  ],
 ]
 for (const [above, below, line] of twoRows)
   test(`a register is known by the names below ${above}`, async () => {
