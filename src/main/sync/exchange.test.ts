@@ -148,6 +148,19 @@ test('equal content is no conflict and ends one; a setting made on both PCs is o
     )
 })
 
+test('what a lost package told of a record is not told again once both PCs agree on it', async () => {
+  await addAccount(p, '55')
+  await assertInStep(p, q)
+  await rename(q, '55', '旧')
+  await sync(q)
+  for (const file of packagesIn(folder)) rmSync(file)
+  await rename(q, '55', '同')
+  await rename(p, '55', '别')
+  await rename(p, '55', '同')
+  await sync(p)
+  await sync(q)
+})
+
 test('the same account on both PCs fails the whole package until one is deleted', async () => {
   await addAccount(p, '6')
   await addAccount(p, '7', 'P')

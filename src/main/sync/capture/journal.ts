@@ -48,13 +48,19 @@ export function appendChange(db: Connection, change: NewChange, payload?: SyncCh
   })
 }
 
-/** These changes of the record will never be sent: all of them, or those in no package yet. */
+/**
+ * These changes of the record will never be sent: all of them, or those in no package yet. Where an
+ * earlier one is in a package, that would be told again as the last word, so then they all stay.
+ */
 export function voidChangesOf(db: Connection, record: RecordIdentity, which: 'all' | 'unpacked') {
+  const changes = `sync_change_log INDEXED BY idx_sync_change_log_uid`
+  const isOpen = `table_name = ?1 AND sync_uid = ?2 AND ${IS_UNACKNOWLEDGED} AND NOT voided`
   db.run(
     `
-    UPDATE sync_change_log INDEXED BY idx_sync_change_log_uid
+    UPDATE ${changes}
     SET voided = 1
-    WHERE table_name = ? AND sync_uid = ? AND (? OR payload_json IS NULL) AND ${IS_UNACKNOWLEDGED}`,
+    WHERE ${isOpen}
+      AND (?3 OR NOT EXISTS (SELECT 1 FROM ${changes} WHERE ${isOpen} AND payload_json IS NOT NULL))`,
     [record.tableName, record.syncUid, which === 'all'],
   )
 }
