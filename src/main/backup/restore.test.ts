@@ -236,7 +236,7 @@ test('a restore that fails halfway is undone', async () => {
     /^恢复未完成：恢复失败，已使用恢复前安全备份自动还原当前数据：“.*甲.*”无法写入/,
   )
   assert.equal(await readState(), '今天')
-  assert.deepEqual(Object.keys(marker()), ['restoredAt', 'syncRebuildRequired'])
+  assert.deepEqual(Object.keys(marker()), ['restoredAt', 'syncRebuildRequired', 'hasNeverPushed'])
 })
 
 test('when undoing fails too, every start offers the way out until one succeeds', async () => {

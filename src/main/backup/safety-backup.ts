@@ -38,7 +38,7 @@ export function restoreWithSafetyBackup(restore: GuardedRestore) {
       clearRestoreMaintenanceRequired(isNewPc)
       return { safetyBackupPath, restoredFileCount }
     } catch (failure) {
-      await rollBack(safetyBackupPath, `${name}失败：${messageOf(failure)}`)
+      await rollBack(safetyBackupPath, isNewPc, `${name}失败：${messageOf(failure)}`)
       throw new Error(`恢复失败，已使用恢复前安全备份自动还原当前数据：${messageOf(failure)}`, {
         cause: failure,
       })
@@ -49,8 +49,8 @@ export function restoreWithSafetyBackup(restore: GuardedRestore) {
 /** Data that an earlier restore has brought says nothing of this PC, and damaged data may say nothing. */
 async function hasNeverPushed(): Promise<boolean> {
   try {
-    const known = readRestoreSafetyMarker()?.hasNeverPushed
-    if (known !== undefined) return known
+    const marker = readRestoreSafetyMarker()
+    if (marker) return marker.hasNeverPushed ?? false
     const db = await getDatabase()
     return !db.get(`
       SELECT 1 FROM monthly_payroll_runs
@@ -74,10 +74,10 @@ async function createPreRestoreFullBackup(name: string): Promise<string> {
   }
 }
 
-async function rollBack(safetyBackup: string, failure: string) {
+async function rollBack(safetyBackup: string, isNewPc: boolean, failure: string) {
   try {
     await restoreSafetyBackupAfterFailedRestore(safetyBackup)
-    clearRestoreMaintenanceRequired()
+    clearRestoreMaintenanceRequired(isNewPc)
   } catch (cause) {
     process.exitCode = 1
     keepMaintenance(safetyBackup, `${failure}；自动回滚失败：${messageOf(cause)}`)
