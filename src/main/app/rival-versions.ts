@@ -6,6 +6,7 @@ import type { Connection } from './database/index.ts'
 /** Their records tell what has been paid, or may have been. */
 export const PAYMENT_TABLES = [
   'monthly_payroll_runs',
+  'monthly_payroll_backpay_push_ledger',
   'reimbursement_batch',
   'invoice',
   'reimbursement_source_item',

@@ -545,6 +545,24 @@ test('a run keeps the pushes of both PCs, and one that was pushed is not deleted
   await decideAll(q, 'take-peer')
 })
 
+test('back pay that the other PC has uploaded does not go up again while a collision keeps its package out', async () => {
+  const { id } = (await generate(p)).run
+  await assertInStep(p, q)
+  const prepare = async () =>
+    (await p.request('monthly-payroll:prepare-salary-push', id)).backpayFiles[0]
+  const { kind, fileName, rowKeys, blockedReason } = await prepare()
+  assert.equal(blockedReason, undefined)
+  const uploaded = { kind, fileName, rowKeys, outcome: 'success' }
+  const [{ id: idOnQ }] = await listRuns(q)
+  await q.request('monthly-payroll:record-push-file-result', idOnQ, uploaded)
+  const account = await addAccount(p, '13')
+  await addAccount(q, '13')
+  await sync(q)
+  assert.equal((await sync(p)).failedPackages, 1)
+  assert.match((await prepare()).blockedReason, /本期已经上传过/)
+  await askReimbursement(p, 'crud:delete', 'bankAccount', account)
+})
+
 test('a month closed on both PCs is one conflict, decided as a whole, and sent only once', async () => {
   assert.equal(
     historyMonthSyncUid({ unit: '440101', year: 2024, month: 3 }),

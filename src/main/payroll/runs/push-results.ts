@@ -15,6 +15,7 @@ import {
   transact,
   updateRow,
 } from '../../app/database/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 
 /** Keeps the outcome of one upload on its run, and the rows of a back-pay file in the ledger. */
 export async function recordMonthlyPayrollPushFileResult(id: number, given: unknown) {
@@ -85,27 +86,34 @@ function listRunResults(year: number, month: number): PeriodPushFileResult[] {
     )
 }
 
-type LedgerRow = Pick<PushFileResult, 'kind' | 'outcome' | 'at'> & {
-  rowKey: string
-  fileName: string | null
+type LedgerRow = Pick<PushFileResult, 'kind' | 'outcome'> & {
+  row_key: string
+  file_name: string | null
   message: string | null
+  created_at: string
 }
 
+/** With the uploads that only the other PC's ledger has so far. */
 function listLedgerResults(year: number, month: number): PeriodPushFileResult[] {
-  return getDatabaseSync()
-    .all<LedgerRow>(
-      `
-      SELECT kind, row_key AS rowKey, outcome, file_name AS fileName, message, created_at AS at
-      FROM monthly_payroll_backpay_push_ledger
-      WHERE year = ? AND month = ?
-      ORDER BY id`,
-      [year, month],
-    )
-    .map(({ rowKey, fileName, message, ...row }) => ({
-      ...row,
-      fileName: fileName || '永久补发防重复账本',
-      ...(message ? { message } : {}),
-      rowKeys: [rowKey],
-      runId: 0,
-    }))
+  const db = getDatabaseSync()
+  const rows = db.all<LedgerRow>(
+    `
+    SELECT kind, row_key, outcome, file_name, message, created_at
+    FROM monthly_payroll_backpay_push_ledger
+    WHERE year = ? AND month = ?
+    ORDER BY id`,
+    [year, month],
+  )
+  const rivals = [...readRivalVersions(db, 'monthly_payroll_backpay_push_ledger').values()].filter(
+    (row) => row.year === year && row.month === month,
+  )
+  return [...rows, ...(rivals as unknown as LedgerRow[])].map((row) => ({
+    kind: row.kind,
+    outcome: row.outcome,
+    at: row.created_at,
+    fileName: row.file_name || '永久补发防重复账本',
+    ...(row.message ? { message: row.message } : {}),
+    rowKeys: [row.row_key],
+    runId: 0,
+  }))
 }
