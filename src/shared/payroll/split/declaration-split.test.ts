@@ -281,7 +281,7 @@ test("a tax without an owner first asks for last month's school-hired payroll, i
     const [ledger] = schoolRows.map((rows) => ({ rows, isClosed: false }))
     return buildTaxPersonnelScope({ rows }, BASIS.idCards, '2025-02', ledger)
   }
-  assert.throws(() => scopeWith([]), /2025-02没有校聘工资.*录入或导入.*已经退休/)
+  assert.throws(() => scopeWith([]), /2025年2月没有校聘工资.*录入或导入.*已经退休/)
   assert.throws(() => scopeWith([schoolRow({ idCard: '' })]), /202502中补录.*已经退休/)
   assert.throws(() => scopeWith(), /在职或校聘名册。已经退休/)
 })

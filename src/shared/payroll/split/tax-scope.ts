@@ -2,7 +2,7 @@
 
 import { normalizeIdCardKey } from '../../identity.ts'
 import { roundMoney } from '../../money.ts'
-import { sixDigitMonth } from '../../periods.ts'
+import { formatPeriodZh, periodOfKey, sixDigitMonth } from '../../periods.ts'
 import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
 import type { ParsedTaxFile, TaxFileRow, TaxPersonnelScope } from '../sources/sources.ts'
 import { listNames } from '../sources/tax-lines.ts'
@@ -91,7 +91,7 @@ function adviceOnSchoolHired(period: string, ledger?: SchoolHireLedger) {
   if (!ledger || ledger.isClosed) return ''
   return ledger.rows.length
     ? `其中有校聘人员的，请先在“校聘工资”${sixDigitMonth(period)}中补录此人或填上证件号码，再重试。`
-    : `${period}没有校聘工资；其中有校聘人员的，请先在“校聘工资”中录入或导入该月工资，再重试。`
+    : `${formatPeriodZh(periodOfKey(period))}没有校聘工资；其中有校聘人员的，请先在“校聘工资”中录入或导入该月工资，再重试。`
 }
 
 function labelOf({ rowNumber, name }: TaxFileRow) {
