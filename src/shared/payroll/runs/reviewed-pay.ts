@@ -35,11 +35,11 @@ function describeChange(run: PaidRun, reviewed: PaidRun) {
   if (!sameCents(run.actualPay, reviewed.actualPay))
     return `上次送审的实发合计是 ${then} 元，现在是 ${now} 元`
   // A raise that was entered for the wrong person leaves the total as it was.
-  const names = whosePayDiffers(run.reportSnapshot?.netPays, reviewed.reportSnapshot?.netPays)
+  const names = namesWithOtherPay(run.reportSnapshot?.netPays, reviewed.reportSnapshot?.netPays)
   return names.length && `送审后，${names.join('、')} 的实发金额改过（实发合计仍是 ${now} 元）`
 }
 
-function whosePayDiffers(now?: readonly NetPay[], then?: readonly NetPay[]): string[] {
+function namesWithOtherPay(now?: readonly NetPay[], then?: readonly NetPay[]): string[] {
   if (!now || !then) return []
   const [paidNow, paidThen] = [now, then].map(
     (pays) => new Map(pays.map(({ idCard, amount }) => [idCard, amount])),
