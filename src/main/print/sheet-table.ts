@@ -17,8 +17,9 @@ export interface SheetTable {
 export interface TableRow {
   sourceRow: number
   role: 'title' | 'head' | 'data' | 'last'
+  /** May be moved to the foot of the last page, so only rows that surely are no list. */
   isFooter: boolean
-  /** Totals, notes and signatures. */
+  /** Totals, notes and signatures, whatever their words. */
   isBelowList: boolean
   /** HTML alone shows one blank for many. */
   keepsBlanks?: boolean
