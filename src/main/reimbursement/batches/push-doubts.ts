@@ -1,4 +1,4 @@
-/** Why a batch should not be pushed unseen: it may be paid twice, to nobody's due, or to an old card. */
+/** Why a batch should not be pushed unseen: it may pay twice, the wrong payee, or to an old card. */
 
 import { normalizeAccount } from '../../../shared/identity.ts'
 import { claimantsPassedOver } from '../../../shared/invoices/advance-claims.ts'
@@ -8,16 +8,17 @@ import { distinct } from '../../../shared/lists.ts'
 import type { LedgerLine, ReimbursementBatchReport } from '../../../shared/reimbursement/batches.ts'
 import { type BatchPlace, placesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
-import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import { textOf } from '../../../shared/reimbursement/tables.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { isYoungerThanRestore } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import {
   listBatchDetailRows,
-  listForgottenPlacesOf,
   listOutvotedPlacesOf,
+  listPlacesBeforeDeletionOf,
   listRevertedPlacesOf,
+  readInvoiceOf,
 } from '../ledger/installments.ts'
 import { listAccountsOf } from '../payee-accounts.ts'
 import { readReimbursementBatchState } from './batch-row.ts'
@@ -31,7 +32,9 @@ interface JourneyChecks {
 }
 
 const NAMED = 5
-const ADVICE = '请先到一体化核对，确认没有再推送，避免重复支付。'
+const PUSH_IF_ABSENT = '请先到一体化核对，确认没有再推送，避免重复支付。'
+const DELETE_IF_PRESENT =
+  '那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。'
 let journeys: JourneyChecks | undefined
 
 /** The room that knows lies above and hands them in. */
@@ -44,25 +47,25 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
   const lines = listBatchDetailRows(db, batchNo)
   const isRepeat = mayHaveArrived(readReimbursementBatchState(db, batchNo) ?? {})
   return [
-    ...(isRepeat ? [`本批次已经推送过或结果未确认，${ADVICE}`] : []),
-    ...earlierPushesOf(db, lines),
+    ...(isRepeat ? [`本批次已经推送过或结果未确认，${PUSH_IF_ABSENT}`] : []),
+    ...revertedPushesOf(db, lines),
     ...otherPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
     ...forgottenPushesOf(db, lines, isRepeat),
     ...advanceClaimsOf(db, lines),
     ...lines.flatMap((line) => journeys?.describeChange(db, line) ?? []),
-    ...distinct(lines.flatMap((line) => accountChangeOf(db, line) ?? [])),
+    ...distinct(lines.flatMap((line) => describeAccountChange(db, line) ?? [])),
   ]
 }
 
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */
-function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
-  const earlier = payeesByBatch(lines.flatMap((line) => listRevertedPlacesOf(db, line)))
-  return earlier.flatMap(([batchNo, payees]) => {
+function revertedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
+  const reverted = payeesByBatch(lines.flatMap((line) => listRevertedPlacesOf(db, line)))
+  return reverted.flatMap(([batchNo, payees]) => {
     // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
     const isNumberTaken = listBatchDetailRows(db, batchNo).length > 0
     if (!isNumberTaken && !mayHaveBeenPushed(db, batchNo)) return []
-    return `${payees}的报账曾在已撤销的批次 ${batchNo} 中，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
+    return `${payees}的报账曾在已撤销的批次 ${batchNo} 中，${DELETE_IF_PRESENT}`
   })
 }
 
@@ -70,33 +73,26 @@ function earlierPushesOf(db: Connection, lines: LedgerLine[]): string[] {
 function otherPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   const places = [
     ...lines.flatMap((line) => listOutvotedPlacesOf(db, line)),
-    ...listForgottenPlacesOf(db, lines),
+    ...listPlacesBeforeDeletionOf(db, lines),
   ]
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
     if (!mayHaveBeenPushed(db, batchNo)) return []
-    const invoices = own.map(
-      ({ payeeName, invoiceNo }) => `${payeeName}的发票${invoiceNo && ` ${invoiceNo} `}`,
-    )
-    return `${invoices.join('、')}也在批次 ${batchNo} 中报过账，那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。`
+    // All of them, for that batch may also hold records that must stay.
+    const invoices = own
+      .map(({ payeeName, invoiceNo }) => `${payeeName}的发票${invoiceNo && ` ${invoiceNo} `}`)
+      .join('、')
+      .replaceAll(' 、', '、')
+    return `${invoices}也在批次 ${batchNo} 中报过账，${DELETE_IF_PRESENT}`
   })
-}
-
-function mayHaveBeenPushed(db: Connection, batchNo: string): boolean {
-  const batch = readReimbursementBatchState(db, batchNo)
-  return (
-    batch !== undefined &&
-    (mayHaveArrived(batch) || isPushUntraced(textOf(batch.reimbursement_date)))
-  )
 }
 
 /** Until the user has decided, this PC's ledger knows nothing of the other one's batches. */
 function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
   const rivals = readRivalVersions(db, 'invoice')
-  const places = lines.flatMap(({ sourceType, sourceId }) => {
-    if (!rivals.size || sourceType !== 'invoice') return []
-    const invoice = db.get<StoredRow>('SELECT * FROM invoice WHERE id = ?', [sourceId])
-    const rival = rivals.get(textOf(invoice?.sync_uid))
-    return invoice && rival ? placesUnknownTo(invoice, rival) : []
+  const places = lines.flatMap((line) => {
+    const invoice = readInvoiceOf(db, line)
+    const rival = rivals.get(textOf(invoice.sync_uid))
+    return rival ? placesUnknownTo(invoice, rival) : []
   })
   return payeesByBatch([...places, ...listRefusedPlacesOf(db, lines)]).map(
     ([batchNo, payees]) =>
@@ -105,8 +101,8 @@ function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
 }
 
 /**
- * In the other PC's pushed batches whose package was refused here. Their numbers and invoices say
- * nothing: a batch of the same day has the same number, and an invoice may have been entered anew.
+ * In the pushed batches of a package that was refused here. Only their identity tells them from this
+ * PC's, which may have the same numbers.
  */
 function listRefusedPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] {
   const invoiceNos = lines.flatMap(({ invoiceNo }) => invoiceNo || [])
@@ -116,13 +112,10 @@ function listRefusedPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] 
     const report = parseJsonRecord(textOf(batch.report_json)) as
       | ReimbursementBatchReport
       | undefined
+    const batchNo = textOf(batch.batch_no)
     return (report?.detailRows ?? [])
       .filter(({ invoiceNo }) => invoiceNos.includes(invoiceNo))
-      .map(({ invoiceNo, payeeName }) => ({
-        batchNo: textOf(batch.batch_no),
-        invoiceNo,
-        payeeName,
-      }))
+      .map(({ invoiceNo, payeeName }) => ({ batchNo, invoiceNo, payeeName }))
   })
 }
 
@@ -134,23 +127,24 @@ function forgottenPushesOf(db: Connection, lines: LedgerLine[], isRepeat: boolea
     !isRepeat && lines.some(({ date }) => isPushUntraced(date)) && '本批次是否推送过',
     payees && `${payees}的报账是否已在别的批次推送过`,
   ].filter(Boolean)
-  return unknown.length ? [`恢复过备份，无法确定${unknown.join('，也无法确定')}，${ADVICE}`] : []
+  return unknown.length
+    ? [`恢复过备份，无法确定${unknown.join('，也无法确定')}，${PUSH_IF_ABSENT}`]
+    : []
 }
 
 /** Of the bill, or where it names none, of its entry. */
 function dayOf(db: Connection, line: LedgerLine): string {
   if (line.sourceType !== 'invoice') return journeys?.registrationDayOf(db, line) ?? ''
-  const sql = 'SELECT invoice_date, created_at FROM invoice WHERE id = ?'
-  const invoice = db.get<TableRow>(sql, [line.sourceId])
-  return coerceInvoiceDate(invoice?.invoice_date, now()) ?? textOf(invoice?.created_at).slice(0, 10)
+  const { invoice_date, created_at } = readInvoiceOf(db, line)
+  return coerceInvoiceDate(invoice_date, now()) ?? textOf(created_at).slice(0, 10)
 }
 
 /** A scan may come when the invoice has left 发票登记, where its notes are read, or to the other PC. */
 function advanceClaimsOf(db: Connection, lines: LedgerLine[]): string[] {
   const rivals = readRivalVersions(db, 'invoice')
-  const claims = lines.flatMap(({ sourceType, sourceId, payeeName, invoiceNo }) => {
-    if (sourceType !== 'invoice') return []
-    const invoice = db.get<TableRow>('SELECT * FROM invoice WHERE id = ?', [sourceId]) ?? {}
+  const claims = lines.flatMap((line) => {
+    const { payeeName, invoiceNo } = line
+    const invoice = readInvoiceOf(db, line)
     const rival = rivals.get(textOf(invoice.sync_uid)) ?? {}
     return [invoice, rival]
       .flatMap((version) => claimantsPassedOver(payeeName, version))
@@ -164,6 +158,24 @@ function advanceClaimsOf(db: Connection, lines: LedgerLine[]): string[] {
   })
 }
 
+function describeAccountChange(db: Connection, line: LedgerLine): string | undefined {
+  const known = listAccountsOf(db, line.payeeName).flatMap(
+    ({ payee_account }) => normalizeAccount(payee_account) || [],
+  )
+  if (!known.length || known.includes(normalizeAccount(line.payeeAccount))) return undefined
+  const remedy =
+    line.sourceType === 'travel' ? '撤销该批后重新报账' : '撤销该批，改正发票的账号，再重新报账'
+  return `“${line.payeeName}”在「银行账号」里是 ${known.join('、')}，本批仍付到 ${line.payeeAccount}。要付到新账号，请${remedy}。`
+}
+
+function mayHaveBeenPushed(db: Connection, batchNo: string): boolean {
+  const batch = readReimbursementBatchState(db, batchNo)
+  return (
+    batch !== undefined &&
+    (mayHaveArrived(batch) || isPushUntraced(textOf(batch.reimbursement_date)))
+  )
+}
+
 /** Each batch with the names of those who stand in it as one text. */
 function payeesByBatch(places: BatchPlace[]) {
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].map(([batchNo, own]) => [
@@ -175,14 +187,4 @@ function payeesByBatch(places: BatchPlace[]) {
 function namesOf(all: string[]): string {
   const names = distinct(all)
   return names.slice(0, NAMED).join('、') + (names.length > NAMED ? '等' : '')
-}
-
-function accountChangeOf(db: Connection, line: LedgerLine): string | undefined {
-  const known = listAccountsOf(db, line.payeeName).flatMap(
-    ({ payee_account }) => normalizeAccount(payee_account) || [],
-  )
-  if (!known.length || known.includes(normalizeAccount(line.payeeAccount))) return undefined
-  const remedy =
-    line.sourceType === 'travel' ? '撤销该批后重新报账' : '撤销该批，改正发票的账号，再重新报账'
-  return `“${line.payeeName}”在「银行账号」里是 ${known.join('、')}，本批仍付到 ${line.payeeAccount}。要付到新账号，请${remedy}。`
 }

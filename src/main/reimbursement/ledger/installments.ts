@@ -71,6 +71,12 @@ export function listBatchDetailRows(db: Connection, batchNo?: string): LedgerLin
   return lines.concat(listReimbursementSourceItems(db, batchNo))
 }
 
+/** Without values for a journey. */
+export function readInvoiceOf(db: Connection, { sourceType, sourceId }: LedgerLine): TableRow {
+  const sql = 'SELECT * FROM invoice WHERE id = ?'
+  return (sourceType === 'invoice' && db.get<TableRow>(sql, [sourceId])) || {}
+}
+
 /** The reverted batches that held the line's invoice or journey before, on either PC. */
 export function listRevertedPlacesOf(db: Connection, line: LedgerLine): BatchPlace[] {
   const { sourceType, sourceId } = line
@@ -82,16 +88,13 @@ export function listRevertedPlacesOf(db: Connection, line: LedgerLine): BatchPla
 
 /** The batches in which the other PC, or this one, had reimbursed the line's invoice too. */
 export function listOutvotedPlacesOf(db: Connection, line: LedgerLine): BatchPlace[] {
-  return parseReimbursementEntries(readLedger(db, line))
+  return parseReimbursementEntries(readInvoiceOf(db, line))
     .filter(({ outvoted }) => outvoted)
     .map(placeOf)
 }
 
-/**
- * The batches whose reports name an invoice of these lines that knows nothing of them: it was deleted
- * and entered again.
- */
-export function listForgottenPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] {
+/** The batches that an invoice of these lines no longer knows, as it was deleted and entered again. */
+export function listPlacesBeforeDeletionOf(db: Connection, lines: LedgerLine[]): BatchPlace[] {
   const invoices = lines.filter(
     ({ sourceType, invoiceNo }) => sourceType === 'invoice' && invoiceNo,
   )
@@ -145,15 +148,9 @@ export function revertReimbursementBatch(db: Connection, batchNo: string): numbe
 
 /** As if the user had decided already: the other PC's batches count before that too. */
 function listEntriesOnEitherPc(db: Connection, line: LedgerLine): ReimbursementLedgerEntry[] {
-  const invoice = readLedger(db, line)
+  const invoice = readInvoiceOf(db, line)
   const rival = readRivalVersions(db, 'invoice').get(textOf(invoice.sync_uid)) ?? {}
   return parseReimbursementEntries({ ...invoice, ...joinLedgers(invoice, rival) })
-}
-
-/** Nothing for a journey. */
-function readLedger(db: Connection, { sourceType, sourceId }: LedgerLine): TableRow {
-  const sql = 'SELECT sync_uid, reimbursement_entries FROM invoice WHERE id = ?'
-  return (sourceType === 'invoice' && db.get<TableRow>(sql, [sourceId])) || {}
 }
 
 function listLedgers(db: Connection): StoredRow[] {
