@@ -9,7 +9,7 @@ import { BANK_CHECK_TAG } from './bank-defaults.ts'
 const claimOf = (claimant: string, payee: string) =>
   `"${claimant}"扫码登记这张发票由本人垫付，当前收款人是"${payee}"，请核对应付给谁`
 /** With the tag nobody has decided yet whom to pay; a saved form and a push take it away. */
-const CLAIM = new RegExp(`(\\[银行账号需核对\\] )?(${claimOf('([^"\\n]+)', '[^"\\n]*')})`, 'g')
+const CLAIM = new RegExp(`(\\${BANK_CHECK_TAG} )?(${claimOf('([^"\\n]+)', '[^"\\n]*')})`, 'g')
 
 /** For the invoice's notes; nothing when it needs none, or has had it. */
 export function advanceClaimOf(claimant: string, invoice: TableRow): string | undefined {

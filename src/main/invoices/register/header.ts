@@ -30,7 +30,6 @@ const TAX = /^税[额金款]$/
 const OTHER_TAX = /个|抵扣/
 /** Beside a tax these mean the total with it, elsewhere that of several bills. */
 const TOTAL = /^([合总小]计|合计金额|总金?额)$/
-/** The lowest counts most. */
 const RANK = {
   preferred: 0,
   preferredWithoutTax: 1,
@@ -49,7 +48,6 @@ const NAMES_UNDER_AMOUNT: Record<string, string> = {
 const PAYEE_PREFIX = /^(实际收款人|收款单位|收款人)(?=.)/
 const ANY_PAYEE = '收款人'
 const OTHER_PARTY = /^[付购销].*[人方位]/
-
 /** Perhaps only in the brackets of 报销金额（大写）; such a column repeats the amount for people. */
 const IN_WORDS = '大写'
 
@@ -57,7 +55,7 @@ export interface HeaderCell {
   index: number
   header: string
   column: RegisterColumn
-  /** Of `RANK`. */
+  /** The lowest counts most. */
   rank: number
 }
 
@@ -100,6 +98,15 @@ export function mayBelongTo(payee: HeaderCell, account: HeaderCell): boolean {
   return holder === ANY_PAYEE || payee.header.startsWith(holder)
 }
 
+export function isAfterCut({ header, column }: HeaderCell): boolean {
+  return column === 'pay_amount' && AFTER_CUT.test(header)
+}
+
+export function isTotal(text: string): boolean {
+  const isOther = text.includes(IN_WORDS) || WITHOUT_TAX.test(text)
+  return TOTAL.test(normalizeInvoiceWorkbookHeader(text)) && !isOther
+}
+
 function readHeaderCell(text: string, index: number): HeaderCell | undefined {
   const header = normalizeInvoiceWorkbookHeader(text)
   if (text.includes(IN_WORDS)) return undefined
@@ -127,10 +134,6 @@ function withAmountsBeforeCut(headers: HeaderCell[]): HeaderCell[] {
   })
 }
 
-export function isAfterCut({ header, column }: HeaderCell): boolean {
-  return column === 'pay_amount' && AFTER_CUT.test(header)
-}
-
 /** A mere 合计 beside the tax. 合计金额 before it may be the price alone, if a total follows. */
 function totalWithTax(texts: string[], named: HeaderCell[]): HeaderCell[] {
   const tax = texts.findIndex(isTax)
@@ -144,11 +147,6 @@ function totalWithTax(texts: string[], named: HeaderCell[]): HeaderCell[] {
 
 function isTax(text: string): boolean {
   return TAX.test(normalizeInvoiceWorkbookHeader(text)) && !OTHER_TAX.test(text)
-}
-
-export function isTotal(text: string): boolean {
-  const isOther = text.includes(IN_WORDS) || WITHOUT_TAX.test(text)
-  return TOTAL.test(normalizeInvoiceWorkbookHeader(text)) && !isOther
 }
 
 function isTotalWithTax({ column, rank }: HeaderCell): boolean {
