@@ -90,14 +90,18 @@ test('a text above or below the list runs on over empty cells and widens no colu
     last,
   ]
   const list = [row('序 号'), row(1, 0.5), row('合计', 0.5)]
-  const above = [row('  三月工资表', '单位：元'), row('单位：清河小学', '三月十日')]
-  const below = row('制表人：      审核人：')
-  const html = render({ rows: [...above, ...list, below] }, salarySheetLook('a4'))
+  const above = [
+    row('  三月工资表', '单位：元'),
+    ['单位：清河小学', ...Array(22).fill(''), '三月十日', '单位：元'],
+  ]
+  const below = [row('制表人：      审核人：'), row('财政拨款', 0.5)]
+  const html = render({ rows: [...above, ...list, ...below] }, salarySheetLook('a4'))
   const rows = rowsOf(html).filter((text) => text.includes('runs-on'))
   assert.deepEqual(rows, [
     'title class=title-txt runs-on to-right colspan=22>三月工资表|class=title-txt runs-on to-left colspan=3>单位：元|',
-    'title class=runs-on to-right colspan=23>单位：清河小学|class=runs-on to-left colspan=2>三月十日|',
-    'last class=runs-on to-right colspan=25><div class=spaced><span>制表人：</span><i data-blanks=      ></i><span>审核人：</span></div>|',
+    'title class=runs-on to-right colspan=21>单位：清河小学|class=runs-on to-left colspan=2>三月十日|class=runs-on to-left colspan=2>单位：元|',
+    'data class=runs-on to-right colspan=25><div class=spaced><span>制表人：</span><i data-blanks=      ></i><span>审核人：</span></div>|',
+    'last class=runs-on to-right colspan=24>财政拨款|class=num>0.5|',
   ])
   const columnsOf = (text: string) => /<colgroup>.*<\/colgroup>/.exec(text)?.[0]
   assert.equal(columnsOf(html), columnsOf(render({ rows: list }, salarySheetLook('a4'))))

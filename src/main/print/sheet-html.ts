@@ -109,9 +109,9 @@ function columnGroup(widths: number[], unit: string): string {
 
 function rowHtml(row: TableRow, identityPositions: boolean[], isProfiled: boolean): string {
   const { role, sourceRow, isFooter, keepsBlanks, cells } = row
-  const classOf = ({ text, position }: TableCell) => {
+  const classOf = ({ text, position, runsOn }: TableCell) => {
     if (role === 'title' && sourceRow === 0) return 'title-txt'
-    if (identityPositions[position]) return 'id-card'
+    if (identityPositions[position] && !runsOn) return 'id-card'
     return role !== 'title' && role !== 'head' && NUMBER.test(text.trim()) ? 'num' : ''
   }
   const marks = ` data-source-row="${sourceRow}"${isFooter ? ' data-print-footer="true"' : ''}`
@@ -120,8 +120,10 @@ function rowHtml(row: TableRow, identityPositions: boolean[], isProfiled: boolea
 }
 
 function cellHtml(cell: TableCell, className: string, keepsBlanks?: boolean): string {
-  const { text, colSpan, rowSpan, runsOn } = cell
-  const classes = [className, runsOn && `runs-on to-${runsOn}`].filter(Boolean).join(' ')
+  const { text, colSpan, rowSpan, runsOn, isSmall } = cell
+  const classes = [className, runsOn && `runs-on to-${runsOn}`, isSmall && 'small']
+    .filter(Boolean)
+    .join(' ')
   const attributes = [
     classes && ` class="${classes}"`,
     colSpan > 1 ? ` colspan="${colSpan}"` : '',

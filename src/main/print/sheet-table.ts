@@ -34,9 +34,13 @@ export interface TableCell {
   rowSpan: number
   /** Where a text beside the list went on that was too long for its own cell. */
   runsOn?: 'right' | 'left' | 'nowhere'
+  /** In the type of the list, for want of room. */
+  isSmall?: boolean
 }
 
 export const NUMBER = /^-?[\d,]+(\.\d+)?$/
+/** Also ¥ 1,234.50 and (1,234.50). */
+const AMOUNT = /^[^\p{L}\d]*[\d,]+(\.\d+)?[^\p{L}\d]*$/u
 const FOOTER_START = /^($|合计|总计|备注|制表|审核|复核|签字|签名|负责人|单位负责人|会计|出纳)/
 const LARGEST_TYPE_PX = 11
 /** A cell's padding and border. */
@@ -81,8 +85,8 @@ export function arrangeTable(
  * What is left of the width is shared by `weights`.
  */
 export function fitColumns(table: SheetTable, weights: number[], tablePx: number) {
-  const bodies = table.bodies.map((rows) => rows.map(withoutRunningTexts))
-  const needs = columnNeeds({ ...table, bodies }, NARROW.generous).map((need) => Math.max(2, need))
+  const rows = [...table.head, ...table.bodies.flat()].map(withoutRunningTexts)
+  const needs = columnNeeds(table.columns, rows, NARROW.generous).map((need) => Math.max(2, need))
   const innerPx = tablePx - CELL_FRAME_PX * needs.length
   const fontPx = Math.min(LARGEST_TYPE_PX, innerPx / sum(needs))
   const sparePerWeight = Math.max(0, innerPx - fontPx * sum(needs)) / sum(weights)
@@ -102,7 +106,8 @@ export function fitReportColumns(
   tablePt: number,
   { typePt, framePt }: { typePt: number; framePt: number },
 ) {
-  const needs = columnNeeds(table, NARROW.exact)
+  const rows = [...table.head, ...table.bodies.flat()].filter(({ role }) => role !== 'title')
+  const needs = columnNeeds(table.columns, rows, NARROW.exact)
   const fittedPt = Math.min(typePt, (tablePt - framePt * needs.length) / sum(needs))
   const least = needs.map((need) => need * fittedPt + framePt)
   const beyond = shares.map((share, at) => (share / sum(shares)) * tablePt - least[at])
@@ -112,23 +117,24 @@ export function fitReportColumns(
   return { shares: least.map((width, at) => width + spare[at] * kept), fittedPt }
 }
 
-/** No column is made for a text below the list, unless it stands between filled cells. */
+/**
+ * No column is made for a text above or below the list, only for amounts, and below it for a text
+ * that stands between filled cells.
+ */
 function withoutRunningTexts(row: TableRow): TableRow {
-  if (!row.isBelowList) return row
+  const isTitle = row.role === 'title'
+  if (!isTitle && !row.isBelowList) return row
   const isEmpty = (cell?: TableCell) => cell?.text.trim() === ''
-  const cells = row.cells.filter(
-    ({ text }, at) =>
-      NUMBER.test(text.trim()) || !(isEmpty(row.cells[at - 1]) || isEmpty(row.cells[at + 1])),
-  )
-  return { ...row, cells }
+  const runsOn = (at: number) => isTitle || isEmpty(row.cells[at - 1]) || isEmpty(row.cells[at + 1])
+  return { ...row, cells: row.cells.filter(({ text }, at) => AMOUNT.test(text) || !runsOn(at)) }
 }
 
 /** The widest text of each column, in widths of a Chinese character. */
-function columnNeeds({ columns, head, bodies }: SheetTable, narrow: number): number[] {
+function columnNeeds(columns: number[], rows: TableRow[], narrow: number): number[] {
   const needs = columns.map(() => 0)
-  for (const { role, cells } of [...head, ...bodies.flat()])
+  for (const { role, cells } of rows)
     for (const { text, position, colSpan } of cells) {
-      if (role === 'title' || colSpan > 1) continue
+      if (colSpan > 1) continue
       const width = textWidth(text, narrow)
       // Headers may wrap.
       needs[position] = Math.max(needs[position], role === 'head' ? Math.min(4, width) : width)
@@ -149,9 +155,12 @@ function findRowRoles(texts: string[][], { cells, borderlessLeadingRows }: Print
   const bodyStart = Math.min(texts.length, Math.max(firstPerson, headerStart + 1))
   const isOther = (row: string[]) => !FOOTER_START.test(row.join(' ').trim())
   const lastOther = texts.findLastIndex(isOther)
-  const lastOfList = texts.findLastIndex(
-    (row) => isOther(row) && row.some((text) => NUMBER.test(text.trim())),
-  )
+  const lastPerson = firsts.findLastIndex((_, row) => row >= bodyStart && isPerson(row))
+  // Without numbers and identities the list ends at the last amounts that are no total.
+  const lastOfList =
+    lastPerson >= 0
+      ? lastPerson
+      : texts.findLastIndex((row) => isOther(row) && row.some((text) => AMOUNT.test(text)))
   return {
     headerStart,
     bodyStart,

@@ -27,6 +27,7 @@ td { border: 0.5px solid #000; padding: 1px 3px; font-size: 9px; line-height: 1.
 .salary-workbook-sheet .r-title .title-txt { font-size: 17px }
 .salary-workbook-sheet .r-title + .r-title td { font-size: 12px; justify-content: left }
 .salary-workbook-sheet .grid .runs-on { white-space: normal; overflow-wrap: anywhere }
+.salary-workbook-sheet .r-title .runs-on.small { font-size: var(--salary-font); letter-spacing: 0 }
 .salary-workbook-sheet tbody .to-right { text-align: left; justify-content: left }
 .salary-workbook-sheet .grid td.to-left { text-align: right; justify-content: right }
 .spaced { display: flex; justify-content: inherit }
