@@ -26,6 +26,7 @@ import {
   voidChangesOf,
 } from './capture/journal.ts'
 import { withoutCapture } from './capture/triggers.ts'
+import { joinClose } from './closes.ts'
 import { closeConflict, listOpenConflicts, type OpenConflict } from './exchange/conflict-store.ts'
 import { removeEmptiedLaterVersions } from './exchange/emptied-ledgers.ts'
 import { RecordWriter } from './exchange/record-writer.ts'
@@ -36,7 +37,6 @@ import {
   type RecordTables,
   readRecordTables,
   readSyncRecordPayload,
-  updateRecord,
 } from './exchange/records.ts'
 import { refreshConflictLocalMonth, resolveHistoryMonthConflict } from './history/incoming.ts'
 
@@ -99,7 +99,7 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
   if (!tables.has(tableName)) throw new Error(`冲突数据表不在同步范围：${tableName}`)
 
   const incoming = { ...incomingOf(conflict), tableName, syncUid } as RecordChange
-  const knowledge = knowledgeToKeep(viewOf(db, tables, conflict), choice)
+  const knowledge = knowledgeToKeep(db, viewOf(db, tables, conflict), choice)
   const writer = new RecordWriter(db, tables)
   if (choice === 'take-peer') {
     if (incoming.operation === 'delete') deleteDependentRecords(db, tables, incoming)
@@ -107,7 +107,7 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
     withoutCapture(db, () => writer.write(incoming))
   }
   // The decision itself brings it to the other PC.
-  withoutCapture(db, () => updateRecord(db, conflict, knowledge))
+  withoutCapture(db, () => writer.amend(conflict, knowledge))
   const baseRevision = Number(incoming.newRevision) || 1
   const decision = {
     tableName,
@@ -127,7 +127,11 @@ function resolveRecordConflict(db: Connection, conflict: OpenConflict, choice: S
  * What the kept version must take over from the other one. Fails where it can't: a paid invoice
  * would be open again or gone on both PCs, or a pushed record gone, and be paid a second time.
  */
-function knowledgeToKeep(view: SyncConflictView, choice: SyncConflictChoice): StoredValues {
+function knowledgeToKeep(
+  db: Connection,
+  view: SyncConflictView,
+  choice: SyncConflictChoice,
+): StoredValues {
   const { tableName, localValues, incomingValues } = view
   const keepsLocal = choice === 'keep-local'
   const [kept, lost] = keepsLocal ? [localValues, incomingValues] : [incomingValues, localValues]
@@ -138,12 +142,16 @@ function knowledgeToKeep(view: SyncConflictView, choice: SyncConflictChoice): St
     throw new Error(
       `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会丢掉这笔报账记录，可能再付一次。请选择“${other}”，需要改的内容随后再编辑`,
     )
-  const knowledge = joinPushes(tableName, kept, lost)
-  if (Object.keys(knowledge).length && !Object.keys(kept).length)
+  const isDeleted = !Object.keys(kept).length
+  const standing = joinClose(db, view, kept, lost)
+  if (isDeleted && standing.archived_at)
+    throw new Error(`这个月已经月结，“${own}”会删除它的报账记录。请选择“${other}”`)
+  const pushes = joinPushes(tableName, { ...kept, ...standing }, lost)
+  if (isDeleted && Object.keys(pushes).length)
     throw new Error(
       `这条记录已经推送过或可能推送过，“${own}”会把它删除，可能再付一次。请选择“${other}”，要删除的随后再删`,
     )
-  return knowledge
+  return { ...standing, ...pushes }
 }
 
 /** Captured: they may be on their way to the other PC, which has no place for them any more. */

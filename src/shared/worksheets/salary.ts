@@ -8,6 +8,11 @@ import {
 
 export const SALARY_WORKSHEET_NAMES = ['在职工资', '退休工资', '其他工资'] as const
 
+export const SALARY_PERIOD_FIELDS = ['业务年度', '月份']
+
+/** For one month only: its close clears them. */
+export const BACKPAY_FIELDS = ['补发工资', '补扣工资']
+
 export const ACTIVE_SALARY_EARNING_COLUMNS = [
   '岗位工资',
   '薪级工资',

@@ -22,6 +22,7 @@ import {
 } from '../two-pcs.ts'
 import { Dice } from './dice.ts'
 import { UnreliableFerry } from './ferry.ts'
+import { assertWholeMonth, haveBothClosed } from './months.ts'
 import { type Deed, deleteRow, furnishOffice, OFFICE_DEEDS } from './office.ts'
 import { CommonPortal } from './portal.ts'
 import { Witness } from './witness.ts'
@@ -106,6 +107,8 @@ class RandomRun {
       }
     }
     await assertEqualData(this.#pcs[0], this.#pcs[1])
+    const [p, q] = await Promise.all(this.#pcs.map(haveBothClosed))
+    if (!p && !q) await assertWholeMonth(this.#pcs[0])
     for (const pc of this.#pcs) {
       assert.deepEqual((await pc.sql('PRAGMA integrity_check')).map(Object.values), [['ok']])
       assert.deepEqual(await pc.sql('PRAGMA foreign_key_check'), [])
@@ -172,6 +175,7 @@ class RandomRun {
     const peer = this.#peerOf(pc)
     await perform(pc, 'closes the month')
     if (!this.#dice.below(3)) await perform(peer, 'closes the month')
+    else if (this.#dice.below(2)) await perform(peer, 'edits a person')
     for (const next of [pc, peer, pc].slice(0, this.#dice.below(4))) await this.#sync(next)
     await perform(this.#dice.pick([pc, pc, peer]), 'cancels the close')
   }

@@ -15,6 +15,7 @@ import { writeSourceFiles } from '../source-files.ts'
 import { eventually } from '../waiting.ts'
 import { workbookBytes } from '../workbooks.ts'
 import type { Dice } from './dice.ts'
+import { giveBackPay } from './months.ts'
 
 /** `mark` is a number that no other step uses. A deed that the program refuses just fails. */
 export type Deed = (pc: TestCore, dice: Dice, mark: number) => Promise<unknown>
@@ -49,7 +50,9 @@ export const OFFICE_DEEDS: Record<string, [weight: number, deed: Deed]> = {
 
 /** The sample month with its run, two accounts and two invoices. */
 export async function furnishOffice(pc: TestCore) {
-  await generateMonth(pc, await prepareMonth(pc))
+  const input = await prepareMonth(pc)
+  await giveBackPay(pc)
+  await generateMonth(pc, input)
   for (const number of [0, 1]) {
     await crud(pc, 'insert', 'bankAccount', {
       payee_name: '收款人',

@@ -14,16 +14,17 @@ import {
   parsePeriodParts,
   samePeriod,
 } from '../../../shared/periods.ts'
-import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
+import {
+  BACKPAY_FIELDS,
+  SALARY_PERIOD_FIELDS,
+  SALARY_WORKSHEET_NAMES,
+} from '../../../shared/worksheets/salary.ts'
 import { classifySalaryTablesCloseSide } from '../../../shared/worksheets/salary-tables.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, type Row, updateRow } from '../../app/database/index.ts'
 import { logRecordSnapshots } from '../../worksheets/operations/index.ts'
 import { loadSalaryTable } from '../tables/index.ts'
 import { recomputeSalaryTablesAfterBackpayReset } from '../write-back/index.ts'
-
-export const PERIOD_FIELDS = ['业务年度', '月份']
-export const BACKPAY_FIELDS = ['补发工资', '补扣工资']
 
 /** Whether the tables still hold the month, or an earlier close has advanced them. */
 export function resolveSalaryTablesCloseState(period: Period): 'empty' | 'from' | 'to' {
@@ -80,7 +81,7 @@ export function loadSalaryTables(): SalaryTable[] {
 }
 
 export function hasPeriodFields(table: SalaryTable): boolean {
-  return PERIOD_FIELDS.every((field) => hasField(table, field))
+  return SALARY_PERIOD_FIELDS.every((field) => hasField(table, field))
 }
 
 export function periodOfRow(row: Row): Period | undefined {

@@ -7,6 +7,7 @@ import {
   type SalaryTable,
 } from '../../../shared/payroll/tables/salary-people.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
+import { BACKPAY_FIELDS, SALARY_PERIOD_FIELDS } from '../../../shared/worksheets/salary.ts'
 import { type Connection, type Row, updateRow } from '../../app/database/index.ts'
 import {
   assertTemporaryMonthCloseCanReverse,
@@ -15,11 +16,9 @@ import {
 import { logRecordSnapshots } from '../../worksheets/operations/index.ts'
 import { recomputeSalaryTablesAfterBackpayReset } from '../write-back/index.ts'
 import {
-  BACKPAY_FIELDS,
   hasPeriodFields,
   isRowOfPeriod,
   loadSalaryTables,
-  PERIOD_FIELDS,
   periodOfRow,
   stamped,
 } from './advance.ts'
@@ -76,7 +75,7 @@ export function reverseSalaryTablesPeriodAdvance(
         throw new Error('月结恢复记录不完整或工资数据已变化，反月结已取消')
       if (!current || !isRowOfPeriod(current, periodOfRow(after)))
         throw new Error('工资期间在恢复过程中发生变化，反月结已取消')
-      const afterValues = stamped(pick(before, PERIOD_FIELDS))
+      const afterValues = stamped(pick(before, SALARY_PERIOD_FIELDS))
       logRecordSnapshots(db, { ...change, action: 'period-restore', rows: [current], afterValues })
       updateRow(db, tableName, current.id, afterValues)
     }
@@ -148,7 +147,8 @@ function readLoggedRows(
 function isAsCloseLeftIt({ before, after, current }: LoggedRow) {
   if (!current || !isRowOfPeriod(current, periodOfRow(after))) return false
   const compared = Object.entries({ ...before, ...after }).filter(
-    ([column]) => !column.startsWith('md_') && !['sync_uid', ...PERIOD_FIELDS].includes(column),
+    ([column]) =>
+      !column.startsWith('md_') && !['sync_uid', ...SALARY_PERIOD_FIELDS].includes(column),
   )
   return (
     compared.length > 0 &&

@@ -1,3 +1,4 @@
+export { isPayrollMonthOver } from './closed-months.ts'
 export {
   collectFinalDeductionResults,
   outdateRunsAndBackpayFiles,

@@ -1,4 +1,9 @@
-import type { RecordChange, RecordPayload } from '../../../shared/sync/changes.ts'
+import type {
+  RecordChange,
+  RecordIdentity,
+  RecordPayload,
+  StoredValues,
+} from '../../../shared/sync/changes.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { refreshPersonnelStatusesIn } from '../../worksheets/identity/index.ts'
 import { withoutCapture } from '../capture/triggers.ts'
@@ -34,6 +39,12 @@ export class RecordWriter {
       if (change.operation === 'delete') deleteRecordBySyncUid(this.#db, change)
       else upsertIncomingRecord(this.#db, table, change.syncUid, change.payload as RecordPayload)
     })
+  }
+
+  /** Adds to a record that is kept what a decision takes from the other version. */
+  amend(record: RecordIdentity, values: StoredValues) {
+    if (!Object.keys(values).length) return
+    this.#invalidator.watch(record, () => updateRecord(this.#db, record, values))
   }
 
   /**

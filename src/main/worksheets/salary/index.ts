@@ -7,5 +7,9 @@ export {
   outdateRunsForTouchedSalaryRows,
   RUN_REGENERATED_REASON,
 } from './outdating.ts'
-export { detectCurrentSalaryTablesPeriod, findSalaryTablesPeriod } from './period.ts'
+export {
+  detectCurrentSalaryTablesPeriod,
+  findPrevailingSalaryPeriod,
+  findSalaryTablesPeriod,
+} from './period.ts'
 export { recomputeSalaryTotalsForUpdate } from './totals.ts'

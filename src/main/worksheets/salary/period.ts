@@ -1,10 +1,15 @@
-import { formatPeriodZh, type Period, readExactPeriod } from '../../../shared/periods.ts'
+import {
+  formatPeriodZh,
+  type Period,
+  parsePeriodParts,
+  readExactPeriod,
+} from '../../../shared/periods.ts'
 import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import {
   getWorksheetLocalColumns,
   type WorksheetDefinition,
 } from '../../../shared/worksheets/worksheets.ts'
-import { getDatabaseSync, quoteIdentifier } from '../../app/database/index.ts'
+import { type Connection, getDatabaseSync, quoteIdentifier } from '../../app/database/index.ts'
 import { findWorksheetByName, tableNameOf } from '../definitions/index.ts'
 
 /** The one month that the three salary worksheets hold. */
@@ -29,6 +34,26 @@ export function findSalaryTablesPeriod(): Period | undefined {
       `三张工资表里同时存在多个月份（${[...periods.keys()].join('、')}），状态异常，请先统一工资数据期间。`,
     )
   return period
+}
+
+/**
+ * The month in which most rows stand. Nothing while most are in a sync conflict: such a row may have
+ * missed that the others were taken into the next month, or back.
+ */
+export function findPrevailingSalaryPeriod(db: Connection): Period | undefined {
+  const months = SALARY_WORKSHEET_NAMES.filter(findWorksheetByName).map(
+    (name) => `
+      SELECT IIF(conflict.id, NULL, 业务年度) AS year, IIF(conflict.id, NULL, 月份) AS month
+      FROM ${quoteIdentifier(name)} AS salary
+        LEFT JOIN sync_conflicts AS conflict
+          ON status = 'open' AND table_name = '${name}' AND conflict.sync_uid = salary.sync_uid`,
+  )
+  const most = db.get(`
+    SELECT year, month
+    FROM (${months.join(' UNION ALL ')})
+    GROUP BY year, month
+    ORDER BY COUNT(*) DESC`)
+  return parsePeriodParts(most?.year, most?.month)
 }
 
 /** Reads the months of a worksheet in the order in which its rows name them first. */

@@ -8,9 +8,10 @@ const PUSH_FILE_KINDS = ['salary', 'retired-salary', 'backpay', 'retired-backpay
 const PUSH_FILE_OUTCOMES = ['success', 'failed', 'unknown'] as const
 
 const PUSH_STATUSES = ['not-pushed', 'queued', 'success', 'failed', 'needs-repush'] as const
+const REVIEW_STATUS = 'salary_review_status'
 const PUSH_COLUMNS = [
   ...PUSH_TARGETS.map((target) => [`${target}_push_status`, `${target}_pushed_at`]),
-  ['salary_review_status', 'salary_reviewed_at'],
+  [REVIEW_STATUS, 'salary_reviewed_at'],
 ]
 const REVIEW_STATUSES = ['not-reviewed', 'success', 'failed'] as const
 
@@ -65,7 +66,9 @@ export function mayHaveArrived(target: PushTarget, status: PortalPushStatus): bo
 export function joinRunPushes(kept: StoredValues, other: StoredValues): StoredValues {
   const joined: StoredValues = {}
   for (const [status, time] of PUSH_COLUMNS) {
-    if (certaintyOf(other[status]) > certaintyOf(kept[status])) joined[status] = other[status]
+    const known = (certaintyOf(other[status]) > certaintyOf(kept[status]) ? other : kept)[status]
+    const settled = status === REVIEW_STATUS ? known : settlePush(known, Boolean(kept.is_outdated))
+    if (settled !== kept[status]) joined[status] = settled
     if ((other[time] ?? '') > (kept[time] ?? '')) joined[time] = other[time]
   }
   const [own, theirs] = [kept, other].map((run) =>
@@ -77,6 +80,12 @@ export function joinRunPushes(kept: StoredValues, other: StoredValues): StoredVa
   if (all.length > own.length)
     joined.push_file_results = JSON.stringify(all.sort((a, b) => a.at.localeCompare(b.at)))
   return joined
+}
+
+/** Whether a push has to be repeated depends on the run as it is kept. */
+function settlePush(status: StoredValues[string], isOutdated: boolean) {
+  const hasArrived = status === 'success' || status === 'needs-repush'
+  return hasArrived ? (isOutdated ? 'needs-repush' : 'success') : status
 }
 
 /** How much a status tells of what has arrived. */

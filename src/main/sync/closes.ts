@@ -1,0 +1,86 @@
+/**
+ * One PC has closed the month, or cancelled its close, while the other one changed the same record.
+ * Whichever version the user keeps, it stays with the month that the salary tables are in.
+ */
+
+import { parseJsonRecord } from '../../shared/json.ts'
+import { parseNumberLoose } from '../../shared/money.ts'
+import { joinRunStanding } from '../../shared/payroll/runs/standing.ts'
+import { comparePeriods, type Period, parsePeriodParts, samePeriod } from '../../shared/periods.ts'
+import type { RecordIdentity, StoredValues } from '../../shared/sync/changes.ts'
+import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
+import {
+  BACKPAY_FIELDS,
+  recomputeSalaryRowTotals,
+  SALARY_PERIOD_FIELDS,
+  salaryTotalColumns,
+} from '../../shared/worksheets/salary.ts'
+import { getWorksheetLocalColumns } from '../../shared/worksheets/worksheets.ts'
+import type { Connection } from '../app/database/index.ts'
+import { isPayrollMonthOver } from '../payroll/runs/index.ts'
+import { getWorksheetByName } from '../worksheets/definitions/index.ts'
+import { findPrevailingSalaryPeriod } from '../worksheets/salary/index.ts'
+
+/** The columns in which the kept version would undo a close, or its cancelling. */
+export function joinClose(
+  db: Connection,
+  record: RecordIdentity,
+  kept: StoredValues,
+  other: StoredValues,
+): StoredValues {
+  const { tableName } = record
+  if (isSalaryWorksheetName(tableName)) {
+    const isDeleted = !Object.keys(other).length
+    return joinSalaryMonth(db, tableName, kept, isDeleted ? findDeletedRow(db, record) : other)
+  }
+  if (tableName !== 'monthly_payroll_runs') return {}
+  const period = parsePeriodParts(kept.year ?? other.year, kept.month ?? other.month)
+  return period ? joinRunStanding(kept, other, isPayrollMonthOver(db, period)) : {}
+}
+
+/** What is for one month only comes from the version that is in that month. */
+function joinSalaryMonth(
+  db: Connection,
+  tableName: string,
+  kept: StoredValues,
+  other: StoredValues,
+): StoredValues {
+  const [own, theirs] = [kept, other].map((row) => parsePeriodParts(row.业务年度, row.月份))
+  const month = findPrevailingSalaryPeriod(db) ?? monthAfterClose(db, [own, theirs])
+  if (!month || !own || samePeriod(month, own)) return {}
+  // No close has paid the back pay of somebody who was in none.
+  if (!theirs || !samePeriod(month, theirs))
+    return { 业务年度: String(month.year), 月份: String(month.month) }
+  const fields = [...SALARY_PERIOD_FIELDS, ...BACKPAY_FIELDS].filter((field) => field in other)
+  const joined = Object.fromEntries(fields.map((field) => [field, other[field]]))
+  const isSamePay = BACKPAY_FIELDS.every(
+    (field) => parseNumberLoose(joined[field]) === parseNumberLoose(kept[field]),
+  )
+  // A survivor's amount from the workbook stands only in the totals.
+  return isSamePay ? joined : { ...joined, ...totalsOf(tableName, { ...kept, ...joined }) }
+}
+
+/** As the recycle bin has it: it may have been through the close before. */
+function findDeletedRow(db: Connection, { tableName, syncUid }: RecordIdentity): StoredValues {
+  const sql = `
+    SELECT before_values AS json
+    FROM record_change_logs
+    WHERE table_name = ? AND action = 'delete' AND json_valid(before_values)
+      AND before_values ->> 'sync_uid' = ?
+    ORDER BY id DESC`
+  const log = db.get<{ json: string }>(sql, [tableName, syncUid])
+  return (parseJsonRecord(log?.json) ?? {}) as StoredValues
+}
+
+/** For tables of which most rows are in conflict. */
+function monthAfterClose(db: Connection, months: (Period | undefined)[]): Period | undefined {
+  const [earlier, later = earlier] = months.filter((it) => it !== undefined).sort(comparePeriods)
+  return earlier && isPayrollMonthOver(db, earlier) ? later : earlier
+}
+
+function totalsOf(tableName: string, row: StoredValues): StoredValues {
+  const columns = getWorksheetLocalColumns(getWorksheetByName(tableName))
+  recomputeSalaryRowTotals(tableName, columns, row)
+  const names = salaryTotalColumns(tableName, columns).map(({ columnName }) => columnName)
+  return Object.fromEntries(names.map((name) => [name, row[name]]))
+}
