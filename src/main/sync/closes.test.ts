@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
-import { closeMonth, generateMonth, listRuns, prepareMonth } from '../../../tests/support/month.ts'
+import {
+  closeMonth,
+  generateMonth,
+  listRuns,
+  prepareMonth,
+  runPreprocess,
+} from '../../../tests/support/month.ts'
 import { selectRows } from '../../../tests/support/queries.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 import { writeSourceFiles } from '../../../tests/support/source-files.ts'
@@ -19,6 +25,7 @@ const WORKSHEETS = {
   退休工资: 'salary-retired',
   其他工资: 'salary-other',
 }
+const JANUARY = { year: 2026, month: 1 }
 
 const [p, q] = await Promise.all(
   [1, 2].map(() => startTestCore({ ...PAYDAY_PC, now: '2025-12-10T09:00:00' })),
@@ -80,6 +87,10 @@ test('who is edited while the other PC closes the month leaves it too, and gets 
   await sync(p)
   await sync(q)
 
+  assert.deepEqual(await standingOn(q), ['closed', false, 'success'])
+  for (const pc of [p, q]) await pc.setNow('2026-01-10T09:00:00')
+  const { warnings } = await runPreprocess(q, { ...JANUARY, dataSourceMode: 'integrated' })
+  assert.match(warnings.join(), /在职工资2025年12月2行.*不要手工修改月份/)
   await decide(q, {
     在职工资: 'keep-local',
     退休工资: 'take-peer',
@@ -98,8 +109,7 @@ test('who is edited while the other PC closes the month leaves it too, and gets 
 })
 
 test('who is edited while the other PC cancels the close goes back too, with his back pay', async () => {
-  school.period = { year: 2026, month: 1 }
-  for (const pc of [p, q]) await pc.setNow('2026-01-10T09:00:00')
+  school.period = JANUARY
   await editAll(p, { 补发工资: 500 })
   const runId = await generate()
   await push(q)
@@ -107,6 +117,8 @@ test('who is edited while the other PC cancels the close goes back too, with his
   await closeMonth(p, runId)
   await sync(p)
   await sync(q)
+  // Only P lists the conflict, and Q has got the rows of the close.
+  assert.deepEqual(await selectRows(q, 'SELECT MAX(is_outdated) FROM monthly_payroll_runs'), [[0]])
   await decide(p, { monthly_payroll_runs: 'take-peer' })
   assert.deepEqual(await standingOn(q), ['closed', false, 'success'])
 

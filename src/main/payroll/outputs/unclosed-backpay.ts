@@ -4,10 +4,10 @@ import { normalizeIdCardKey } from '../../../shared/identity.ts'
 import { backpayRowHasMoreThanTax } from '../../../shared/payroll/outputs/backpay.ts'
 import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 import { explainUnclosedBackpay } from '../../../shared/payroll/runs/push-files.ts'
-import type { Period } from '../../../shared/periods.ts'
+import { comparePeriods, type Period } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { listMonthUploads } from '../runs/index.ts'
+import { listClosedMonths, listMonthUploads } from '../runs/index.ts'
 
 interface UnclosedBackpay {
   period: Period
@@ -16,20 +16,17 @@ interface UnclosedBackpay {
 }
 
 export function listUnclosedBackpay(db: Connection, { year, month }: Period): UnclosedBackpay[] {
-  const periods = db.all<Period>(
+  const uploadedIn = db.all<Period>(
     `
     SELECT DISTINCT year, month
-    FROM monthly_payroll_backpay_push_ledger AS upload
-    WHERE (year, month) < (?1, ?2)
-      AND NOT EXISTS (
-        SELECT 1
-        FROM monthly_payroll_runs AS run
-        WHERE archived_at IS NOT NULL AND (run.year, run.month) < (?1, ?2)
-          AND (run.year, run.month) >= (upload.year, upload.month))
+    FROM monthly_payroll_backpay_push_ledger
+    WHERE (year, month) < (?, ?)
     ORDER BY year DESC, month DESC`,
     [year, month],
   )
-  return periods.map((period) => {
+  const closed = listClosedMonths(db).filter((it) => comparePeriods(it, { year, month }) < 0)
+  const unclosed = uploadedIn.filter((it) => closed.every((one) => comparePeriods(one, it) < 0))
+  return unclosed.map((period) => {
     const uploads = listMonthUploads(db, period).backpay
     const repeatable = uploads.filter(
       ({ row, byHand = row }) => !byHand || backpayRowHasMoreThanTax(byHand),

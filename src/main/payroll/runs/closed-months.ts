@@ -1,5 +1,11 @@
-import { comparePeriods, type Period } from '../../../shared/periods.ts'
-import type { Connection } from '../../app/database/index.ts'
+/** A month is closed once and for all, whichever PC did it and whatever the user has yet to decide. */
+
+import { comparePeriods, type Period, samePeriod } from '../../../shared/periods.ts'
+import type { StoredValues } from '../../../shared/sync/changes.ts'
+import type { ContestedRecord } from '../../../shared/sync/packages.ts'
+import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
+import { type Connection, getDatabaseSync } from '../../app/database/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
 import { findPrevailingSalaryPeriod } from '../../worksheets/salary/index.ts'
 import { findHistoryPeriod, isSealedSnapshot } from '../history/index.ts'
 
@@ -9,4 +15,36 @@ export function isPayrollMonthOver(db: Connection, period: Period): boolean {
   if (held) return comparePeriods(held, period) > 0
   const history = findHistoryPeriod(db, period)
   return history !== undefined && isSealedSnapshot(history)
+}
+
+/**
+ * By identity: the runs that the other PC has closed, though a sync conflict keeps them open here.
+ * `contested` are versions that have just come.
+ */
+export function readRunsClosedElsewhere(
+  db: Connection,
+  contested: readonly ContestedRecord[] = [],
+): Map<string, StoredValues & Period> {
+  const rivals = readRivalVersions(db, 'monthly_payroll_runs')
+  for (const { tableName, syncUid, values } of contested)
+    if (tableName === 'monthly_payroll_runs') rivals.set(syncUid, values)
+  const closed = ([...rivals] as [string, StoredValues & Period][]).filter(
+    ([, run]) => run.archived_at && isPayrollMonthOver(db, run),
+  )
+  return new Map(closed)
+}
+
+export function isMonthlyPayrollMonthArchived(year: number, month: number): boolean {
+  return listClosedMonths(getDatabaseSync()).some((closed) => samePeriod(closed, { year, month }))
+}
+
+export function listClosedMonths(db: Connection): Period[] {
+  const sql = 'SELECT DISTINCT year, month FROM monthly_payroll_runs WHERE archived_at IS NOT NULL'
+  return [...db.all<Period>(sql), ...readRunsClosedElsewhere(db).values()]
+}
+
+/** Whether the months of the salary tables may differ only until a conflict is decided, on either PC. */
+export function isPayrollInSyncConflict(db: Connection): boolean {
+  const sql = `SELECT 1 FROM sync_conflicts WHERE status = 'open' AND table_name IN (?, ?, ?)`
+  return readRunsClosedElsewhere(db).size > 0 || db.get(sql, SALARY_WORKSHEET_NAMES) !== undefined
 }

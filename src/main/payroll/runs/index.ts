@@ -1,4 +1,10 @@
-export { isPayrollMonthOver } from './closed-months.ts'
+export {
+  isMonthlyPayrollMonthArchived,
+  isPayrollInSyncConflict,
+  isPayrollMonthOver,
+  listClosedMonths,
+  readRunsClosedElsewhere,
+} from './closed-months.ts'
 export {
   collectFinalDeductionResults,
   outdateRunsAndBackpayFiles,
@@ -21,7 +27,6 @@ export {
   findMonthlyPayrollSourceSalaryOriginalPath,
   findSameMonthlyPayrollRun,
   getMonthlyPayrollRunById,
-  isMonthlyPayrollMonthArchived,
   listRunsOfMonth,
   logRunSnapshots,
   recordRunSalaryTablesFingerprint,

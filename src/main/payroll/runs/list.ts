@@ -2,12 +2,14 @@ import { parseJsonRecord } from '../../../shared/json.ts'
 import type { PayrollReconciliation } from '../../../shared/payroll/outputs/report.ts'
 import { joinRunPushes } from '../../../shared/payroll/runs/push.ts'
 import type { MonthlyPayrollRunListItem } from '../../../shared/payroll/runs/runs.ts'
+import { joinRunStanding } from '../../../shared/payroll/runs/standing.ts'
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import type { StoredValues } from '../../../shared/sync/changes.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import { hasAutomaticMonthCloseReceipt } from '../history/index.ts'
+import { readRunsClosedElsewhere } from './closed-months.ts'
 import { mapMonthlyPayrollRunRow, RUN_COLUMNS } from './run-row.ts'
 
 /** The newest first. Snapshots are large, so the database takes out of them what is listed. */
@@ -25,13 +27,18 @@ export function listMonthlyPayrollRunListItems(period?: Period): MonthlyPayrollR
     ORDER BY created_at DESC, id DESC`,
     period ? [period.year, period.month] : [],
   )
-  // As if the user had decided already: the other PC's pushes count before that too.
+  // As if the user had decided already: the other PC's pushes and its close count before that too.
   const rivals = readRivalVersions(getDatabaseSync(), 'monthly_payroll_runs')
+  const closedElsewhere = readRunsClosedElsewhere(getDatabaseSync())
+  const joinRival = (row: StoredValues) => {
+    const syncUid = String(row.sync_uid)
+    const rival = rivals.get(syncUid)
+    if (!rival) return row
+    const run = { ...row, ...joinRunStanding(row, closedElsewhere.get(syncUid) ?? row, true) }
+    return { ...run, ...joinRunPushes(run, rival) }
+  }
   const items = rows.map((row) => ({
-    ...mapMonthlyPayrollRunRow({
-      ...row,
-      ...joinRunPushes(row, rivals.get(String(row.sync_uid)) ?? {}),
-    }),
+    ...mapMonthlyPayrollRunRow(joinRival(row)),
     reconciliation: (parseJsonRecord(row.review) as PayrollReconciliation | undefined) ?? null,
     hasReportSnapshot: Boolean(row.hasSnapshot),
   }))

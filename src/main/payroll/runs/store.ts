@@ -78,17 +78,6 @@ export function findMonthlyPayrollSourceSalaryOriginalPath(
   return original ?? null
 }
 
-export function isMonthlyPayrollMonthArchived(year: number, month: number): boolean {
-  const archived = getDatabaseSync().get(
-    `
-    SELECT 1
-    FROM monthly_payroll_runs
-    WHERE year = ? AND month = ? AND archived_at IS NOT NULL`,
-    [year, month],
-  )
-  return archived !== undefined
-}
-
 export function recordRunSalaryTablesFingerprint(
   db: Connection,
   id: number,

@@ -10,10 +10,11 @@ import {
 } from '../../../shared/periods.ts'
 import { syncCanonicalJson } from '../../../shared/sync/canonical-json.ts'
 import type { RecordIdentity } from '../../../shared/sync/changes.ts'
+import type { ContestedRecord } from '../../../shared/sync/packages.ts'
 import { isSalaryWorksheetName } from '../../../shared/worksheets/personnel.ts'
 import { findWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
 import { type Connection, quoteIdentifier } from '../../app/database/index.ts'
-import { collectFinalDeductionResults } from '../../payroll/runs/index.ts'
+import { collectFinalDeductionResults, readRunsClosedElsewhere } from '../../payroll/runs/index.ts'
 import {
   findChangedSchoolHiredLines,
   readSchoolHiredLines,
@@ -66,7 +67,8 @@ export class PayrollRunSyncInvalidator {
     if (record.tableName === RUNS) this.#incomingRuns.add(record.syncUid)
   }
 
-  flush() {
+  /** `contested`: what the package tells of conflicts that only the other PC lists. */
+  flush(contested: readonly ContestedRecord[] = []) {
     const schoolHired = this.#findChangedSchoolHiredLines()
     if (!this.hasTouchedSalaries && !this.#incomingRuns.size && !schoolHired.size) return
     const runs = this.#db.all<ActiveRun>(`
@@ -75,7 +77,9 @@ export class PayrollRunSyncInvalidator {
       FROM ${RUNS}
       WHERE archived_at IS NULL AND COALESCE(is_outdated, 0) = 0`)
     const current = runs.length ? fingerprintSalaryTables() : null
-    for (const run of runs)
+    // The rows that a close brings say nothing against the run that it has closed.
+    const closedElsewhere = readRunsClosedElsewhere(this.#db, contested)
+    for (const run of runs.filter(({ syncUid }) => !closedElsewhere.has(syncUid)))
       if (this.#missesSalaryChange(run, current)) this.#outdate(run, SALARY_REASON)
       else if (this.#missesDeductionChange(run)) this.#outdate(run, INSURANCE_REASON)
       // A run that has come with the ledger was made from it, or outdated by it over there.

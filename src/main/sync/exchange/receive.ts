@@ -62,7 +62,7 @@ export function applyIncrementalSyncPayload(
     ...months.map((change) => applyIncomingHistoryMonth(db, change)),
     ...applyRecordChanges(db, records, writer),
   ])
-  writer.finish()
+  writer.finish(payload.contestedRecords)
   for (const change of fresh) markChangeReceived(db, change, change.changedAt)
 
   const applied = outcomes.filter((outcome) => outcome === 'applied').length

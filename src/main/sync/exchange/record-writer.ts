@@ -4,6 +4,7 @@ import type {
   RecordPayload,
   StoredValues,
 } from '../../../shared/sync/changes.ts'
+import type { ContestedRecord } from '../../../shared/sync/packages.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { refreshPersonnelStatusesIn } from '../../worksheets/identity/index.ts'
 import { withoutCapture } from '../capture/triggers.ts'
@@ -61,8 +62,8 @@ export class RecordWriter {
   }
 
   /** Brings up to date what is worked out from the written records. */
-  finish() {
-    withoutCapture(this.#db, () => this.#invalidator.flush())
+  finish(contested?: readonly ContestedRecord[]) {
+    withoutCapture(this.#db, () => this.#invalidator.flush(contested))
     if (this.#invalidator.hasTouchedSalaries) refreshPersonnelStatusesIn(this.#db)
   }
 
