@@ -60,7 +60,7 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
 
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */
 function revertedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
-  const reverted = payeesByBatch(lines.flatMap((line) => listRevertedPlacesOf(db, line)))
+  const reverted = payeesByBatch(listRevertedPlacesOf(db, lines))
   return reverted.flatMap(([batchNo, payees]) => {
     // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
     const isNumberTaken = listBatchDetailRows(db, batchNo).length > 0

@@ -15,6 +15,7 @@ import {
   summarizeInvoiceLedger,
 } from '../../../shared/reimbursement/ledger.ts'
 import { type StoredRow, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import type { StoredValues } from '../../../shared/sync/changes.ts'
 import { type Connection, updateRow } from '../../app/database/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import {
@@ -77,13 +78,16 @@ export function readInvoiceOf(db: Connection, { sourceType, sourceId }: LedgerLi
   return (sourceType === 'invoice' && db.get<TableRow>(sql, [sourceId])) || {}
 }
 
-/** The reverted batches that held the line's invoice or journey before, on either PC. */
-export function listRevertedPlacesOf(db: Connection, line: LedgerLine): BatchPlace[] {
-  const { sourceType, sourceId } = line
-  if (sourceType !== 'invoice') return listCancelledPlacesOfSource(db, sourceType, sourceId)
-  return listEntriesOnEitherPc(db, line)
-    .filter(({ cancelled, outvoted }) => cancelled && !outvoted)
-    .map(placeOf)
+/** The reverted batches that held an invoice or a journey of these lines before, on either PC. */
+export function listRevertedPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] {
+  const rivals = readRivalVersions(db, 'invoice')
+  return lines.flatMap((line) => {
+    const { sourceType, sourceId } = line
+    if (sourceType !== 'invoice') return listCancelledPlacesOfSource(db, sourceType, sourceId)
+    return listEntriesOnEitherPc(db, line, rivals)
+      .filter(({ cancelled, outvoted }) => cancelled && !outvoted)
+      .map(placeOf)
+  })
 }
 
 /** The batches in which the other PC, or this one, had reimbursed the line's invoice too. */
@@ -98,10 +102,11 @@ export function listPlacesBeforeDeletionOf(db: Connection, lines: LedgerLine[]):
   const invoices = lines.filter(
     ({ sourceType, invoiceNo }) => sourceType === 'invoice' && invoiceNo,
   )
+  const rivals = readRivalVersions(db, 'invoice')
   const knownBatches = new Map(
     invoices.map((line) => [
       line.invoiceNo,
-      listEntriesOnEitherPc(db, line).map(({ batchNo }) => batchNo),
+      listEntriesOnEitherPc(db, line, rivals).map(({ batchNo }) => batchNo),
     ]),
   )
   const places = db.all<BatchPlace>(
@@ -147,9 +152,13 @@ export function revertReimbursementBatch(db: Connection, batchNo: string): numbe
 }
 
 /** As if the user had decided already: the other PC's batches count before that too. */
-function listEntriesOnEitherPc(db: Connection, line: LedgerLine): ReimbursementLedgerEntry[] {
+function listEntriesOnEitherPc(
+  db: Connection,
+  line: LedgerLine,
+  rivals: ReadonlyMap<string, StoredValues>,
+): ReimbursementLedgerEntry[] {
   const invoice = readInvoiceOf(db, line)
-  const rival = readRivalVersions(db, 'invoice').get(textOf(invoice.sync_uid)) ?? {}
+  const rival = rivals.get(textOf(invoice.sync_uid)) ?? {}
   return parseReimbursementEntries({ ...invoice, ...joinLedgers(invoice, rival) })
 }
 
