@@ -598,6 +598,11 @@ test('a month closed on both PCs is one conflict, decided as a whole, and sent o
 })
 
 test('a rebuild ends the pairing, keeps the data and lets the PCs pair the other way round', async () => {
+  const { batchNo } = await reimburseInvoices(q, '2025-03-20', [{}])
+  await assertInStep(p, q)
+  await report(p, batchNo, 'success')
+  await report(q, batchNo, 'failed', '余额不足')
+  await syncUntilStill([q, p])
   for (const pc of [p, q]) {
     const { paired, lastResetBackupPath } = await pc.request('sync:reset')
     assert.ok(!paired && existsSync(lastResetBackupPath))
@@ -606,5 +611,7 @@ test('a rebuild ends the pairing, keeps the data and lets the PCs pair the other
   assert.equal((await syncStatus(q)).pendingChanges, 0)
   await assert.rejects(sync(q), /尚未完成两端配对/)
   await pairPcs(q, p)
+  // Q never listed the conflict, and P's version is gone.
+  assert.match((await doubtsOf(q, batchNo)).join(), /^本批次已经推送过/)
   await rename(p, '11', '重建后')
 })

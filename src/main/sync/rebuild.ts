@@ -1,11 +1,14 @@
+import { joinPushes } from '../../shared/sync/pushes.ts'
 import type { UnifiedSyncStatus } from '../../shared/sync/status.ts'
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { type Connection, transact } from '../app/database/index.ts'
 import { isFirstSyncBaselineIncomplete } from '../app/requests/index.ts'
 import { clearSyncRebuildRequired } from '../app/restore-marker/index.ts'
+import { PAYMENT_TABLES, readRivalVersions } from '../app/rival-versions.ts'
 import { createBackup } from '../backup/index.ts'
 import { setCaptureSuppressed } from './capture/triggers.ts'
+import { readRecordTables, readSyncRecordPayload, updateRecord } from './exchange/records.ts'
 import { runSyncOperation } from './operation.ts'
 import {
   ensureSelfSyncNode,
@@ -31,6 +34,7 @@ export function rebuildFirstSync(): Promise<UnifiedSyncStatus> {
 function clearSyncRelationship(db: Connection, backupPath: string) {
   const wasIncomplete = isFirstSyncBaselineIncomplete(db)
   const leftPairings = readLeftPairings(db)
+  keepRivalPushes(db)
   // An import that was cut short may still be continued with its file.
   if (!wasIncomplete) leftPairings.push(ensureSelfSyncNode(db).syncPairId ?? '')
   db.exec(`
@@ -56,4 +60,15 @@ function clearSyncRelationship(db: Connection, backupPath: string) {
   // Half of a baseline is still no data to work with.
   writeSyncLocalState(db, 'baseline_role', 'receiver')
   markBaselineFailed(db, '首次同步尚未完成，重建后仍须导入完整同步包或恢复备份')
+}
+
+/** The conflicts end undecided, and nobody will tell again what the other PC has pushed in them. */
+function keepRivalPushes(db: Connection) {
+  const tables = readRecordTables(db)
+  for (const tableName of PAYMENT_TABLES)
+    for (const [syncUid, rival] of readRivalVersions(db, tableName)) {
+      const table = tables.get(tableName)
+      const own = table && readSyncRecordPayload(db, table, syncUid)
+      if (own) updateRecord(db, { tableName, syncUid }, joinPushes(tableName, own.values, rival))
+    }
 }
