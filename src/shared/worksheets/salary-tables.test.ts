@@ -19,9 +19,4 @@ test('a payroll run starts only when every salary row stands in its month', () =
     () => assertSalaryTablesAtTargetPeriod([table('在职工资', 0, 3, 4, 5)], target),
     /必须全部为2025年5月数据，当前还有：在职工资2025年3月2行、在职工资2025年4月2行。/,
   )
-  // The month before has not been closed, whatever else is in conflict.
-  assert.throws(
-    () => assertSalaryTablesAtTargetPeriod([table('在职工资', 0, 4)], target, true),
-    /请先完成上月月结/,
-  )
 })

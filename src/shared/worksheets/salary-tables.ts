@@ -12,7 +12,7 @@ export interface SalaryTablePeriodSummary {
 export function assertSalaryTablesAtTargetPeriod(
   summaries: readonly SalaryTablePeriodSummary[],
   target: Period,
-  isInSyncConflict = false,
+  awaitsDecision = false,
 ) {
   const invalid = summaries
     .filter(({ invalidRows }) => invalidRows > 0)
@@ -27,16 +27,14 @@ export function assertSalaryTablesAtTargetPeriod(
       .filter((period) => !samePeriod(period, target))
       .map((period) => `${worksheetName}${formatPeriodZh(period)}${period.rowCount}行`),
   )
-  if (!others.length) return
-  const hasBegun = summaries.some(({ periods }) => periods.some((it) => samePeriod(it, target)))
   // Whoever corrects the month by hand keeps the back pay of the month that has been closed.
-  const advice =
-    isInSyncConflict && hasBegun
-      ? '请先在「同步数据」里处理冲突（可能列在另一台电脑上），再同步一次，月份会随之一致。不要手工修改月份，否则补发工资可能再发一次。'
-      : '请先完成上月月结或修正表内业务月份后再生成。'
-  throw new Error(
-    `三张工资表必须全部为${formatPeriodZh(target)}数据，当前还有：${others.join('、')}。${advice}`,
-  )
+  const advice = awaitsDecision
+    ? '请先在「同步数据」里处理冲突（可能列在另一台电脑上），再同步一次，月份会随之一致。不要手工修改月份，否则补发工资可能再发一次。'
+    : '请先完成上月月结或修正表内业务月份后再生成。'
+  if (others.length)
+    throw new Error(
+      `三张工资表必须全部为${formatPeriodZh(target)}数据，当前还有：${others.join('、')}。${advice}`,
+    )
 }
 
 /** Tells whether all salary rows still stand in the closed month or have moved to the next one. */

@@ -43,8 +43,12 @@ export function listClosedMonths(db: Connection): Period[] {
   return [...db.all<Period>(sql), ...readRunsClosedElsewhere(db).values()]
 }
 
-/** Whether the months of the salary tables may differ only until a conflict is decided, on either PC. */
-export function isPayrollInSyncConflict(db: Connection): boolean {
-  const sql = `SELECT 1 FROM sync_conflicts WHERE status = 'open' AND table_name IN (?, ?, ?)`
+/** Whether salary rows stand in another month only until a conflict is decided, on either PC. */
+export function awaitsMonthDecision(db: Connection): boolean {
+  const sql = `
+    SELECT 1
+    FROM sync_conflicts
+    WHERE status = 'open' AND table_name IN (?, ?, ?)
+      AND incoming_payload_json ->> '$.payload.values.月份' <> local_payload_json ->> '$.values.月份'`
   return readRunsClosedElsewhere(db).size > 0 || db.get(sql, SALARY_WORKSHEET_NAMES) !== undefined
 }

@@ -1,6 +1,6 @@
 export {
+  awaitsMonthDecision,
   isMonthlyPayrollMonthArchived,
-  isPayrollInSyncConflict,
   isPayrollMonthOver,
   listClosedMonths,
   readRunsClosedElsewhere,
