@@ -90,7 +90,7 @@ test('who is edited while the other PC closes the month leaves it too, and gets 
   assert.deepEqual(await standingOn(q), ['closed', false, 'success'])
   for (const pc of [p, q]) await pc.setNow('2026-01-10T09:00:00')
   const { warnings } = await runPreprocess(q, { ...JANUARY, dataSourceMode: 'integrated' })
-  assert.match(warnings.join(), /在职工资2025年12月2行.*不要手工修改月份/)
+  assert.match(warnings.join(), /在职工资2025年12月2行.*处理冲突/)
   await decide(q, {
     在职工资: 'keep-local',
     退休工资: 'take-peer',
@@ -128,6 +128,12 @@ test('who is edited while the other PC cancels the close goes back too, with his
   await q.request('worksheet:update-record', WORKSHEETS.在职工资, id, { 住房补贴: 800 })
   await sync(q)
   await sync(p)
+  await sync(q)
+  // Only P lists the conflicts. To correct the month by hand would lose what the close had cleared.
+  await q.setNow('2026-02-10T09:00:00')
+  const february = { year: 2026, month: 2, dataSourceMode: 'integrated' } as const
+  assert.match((await runPreprocess(q, february)).warnings.join(), /处理冲突/)
+  await q.setNow('2026-01-10T09:00:00')
   await decide(p, { 在职工资: 'take-peer', monthly_payroll_runs: 'take-peer' })
   assert.deepEqual(await standingOn(q), ['open', true, 'needs-repush'])
   // Less the tax of 15.00 and 18.37.

@@ -12,7 +12,7 @@ export interface SalaryTablePeriodSummary {
 export function assertSalaryTablesAtTargetPeriod(
   summaries: readonly SalaryTablePeriodSummary[],
   target: Period,
-  awaitsDecision = false,
+  mayAwaitDecision = false,
 ) {
   const invalid = summaries
     .filter(({ invalidRows }) => invalidRows > 0)
@@ -27,9 +27,9 @@ export function assertSalaryTablesAtTargetPeriod(
       .filter((period) => !samePeriod(period, target))
       .map((period) => `${worksheetName}${formatPeriodZh(period)}${period.rowCount}行`),
   )
-  // Whoever corrects the month by hand keeps the back pay of the month that has been closed.
-  const advice = awaitsDecision
-    ? '请先在「同步数据」里处理冲突（可能列在另一台电脑上），再同步一次，月份会随之一致。不要手工修改月份，否则补发工资可能再发一次。'
+  // Whoever corrects the month by hand keeps the back pay that its close has paid, or loses what it cleared.
+  const advice = mayAwaitDecision
+    ? '请先同步两台电脑，并在「同步数据」里处理冲突（可能列在另一台电脑上），再同步一次，月份会随之一致。两台都没有冲突时，才修正表内业务月份，并核对补发工资，以免漏发或再发一次。'
     : '请先完成上月月结或修正表内业务月份后再生成。'
   if (others.length)
     throw new Error(

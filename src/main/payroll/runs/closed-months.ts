@@ -3,7 +3,6 @@
 import { comparePeriods, type Period, samePeriod } from '../../../shared/periods.ts'
 import type { StoredValues } from '../../../shared/sync/changes.ts'
 import type { ContestedRecord } from '../../../shared/sync/packages.ts'
-import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import { type Connection, getDatabaseSync } from '../../app/database/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import { findPrevailingSalaryPeriod } from '../../worksheets/salary/index.ts'
@@ -43,12 +42,22 @@ export function listClosedMonths(db: Connection): Period[] {
   return [...db.all<Period>(sql), ...readRunsClosedElsewhere(db).values()]
 }
 
-/** Whether salary rows stand in another month only until a conflict is decided, on either PC. */
-export function awaitsMonthDecision(db: Connection): boolean {
-  const sql = `
-    SELECT 1
-    FROM sync_conflicts
-    WHERE status = 'open' AND table_name IN (?, ?, ?)
-      AND incoming_payload_json ->> '$.payload.values.月份' <> local_payload_json ->> '$.values.月份'`
-  return readRunsClosedElsewhere(db).size > 0 || db.get(sql, SALARY_WORKSHEET_NAMES) !== undefined
+/**
+ * Whether salary rows may stand outside the month only until a sync conflict is decided. The other PC alone
+ * may list it, so the months themselves must tell: all in an earlier one that is open just await its close.
+ */
+export function mayAwaitMonthDecision(
+  db: Connection,
+  target: Period,
+  held: readonly Period[],
+): boolean {
+  const sql = `SELECT 1 FROM sync_local_state WHERE key = 'pairing_status' AND value = 'paired'`
+  if (!db.get(sql)) return false
+  const closed = listClosedMonths(db)
+  return held.some(
+    (period) =>
+      comparePeriods(period, target) > 0 ||
+      !samePeriod(period, held[0]) ||
+      closed.some((it) => samePeriod(it, period)),
+  )
 }

@@ -1,8 +1,8 @@
 export {
-  awaitsMonthDecision,
   isMonthlyPayrollMonthArchived,
   isPayrollMonthOver,
   listClosedMonths,
+  mayAwaitMonthDecision,
   readRunsClosedElsewhere,
 } from './closed-months.ts'
 export {

@@ -21,7 +21,7 @@ import { findWorksheetColumn } from '../../../shared/worksheets/worksheets.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabaseSync, quoteIdentifier } from '../../app/database/index.ts'
 import { getWorksheetByName, tableNameOf } from '../../worksheets/definitions/index.ts'
-import { awaitsMonthDecision, findMonthLeftOpen } from '../runs/index.ts'
+import { findMonthLeftOpen, mayAwaitMonthDecision } from '../runs/index.ts'
 import { parseSocialSecurityWorkbook } from './declaration.ts'
 import { listScopeWarnings } from './scope-warnings.ts'
 import { parseTaxWorkbook } from './tax-file.ts'
@@ -57,7 +57,8 @@ export function periodOfInput(input?: MonthlyPayrollInput): Period {
 
 export function assertIntegratedTablesMatchPeriod(db: Connection, period: Period) {
   const summaries = SALARY_WORKSHEET_NAMES.map((name) => summarizeSalaryTablePeriods(db, name))
-  assertSalaryTablesAtTargetPeriod(summaries, period, awaitsMonthDecision(db))
+  const held = summaries.flatMap(({ periods }) => periods)
+  assertSalaryTablesAtTargetPeriod(summaries, period, mayAwaitMonthDecision(db, period, held))
 }
 
 function summarizeSalaryTablePeriods(
