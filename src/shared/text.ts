@@ -31,6 +31,11 @@ export function numberedLines(texts: readonly string[]): string {
   return texts.length > 1 ? texts.map((text, at) => `${at + 1}. ${text}`).join('\n') : texts.join()
 }
 
+/** Names three people at the most, and says how many they are. */
+export function listNames(names: readonly string[]): string {
+  return names.slice(0, 3).join('、') + (names.length > 3 ? ` 等 ${names.length} 人` : '')
+}
+
 /** Puts an underscore for each sign that Windows allows in no file name. */
 export function withoutReservedSigns(name: string): string {
   return name.replace(/[\\/:*?"<>|]/g, '_')

@@ -6,9 +6,8 @@ import {
   salaryTaxDiffersFromTaxFile,
   type TaxAmounts,
 } from '../../../shared/payroll/sources/sources.ts'
-import { listNames } from '../../../shared/payroll/sources/tax-lines.ts'
 import type { Period } from '../../../shared/periods.ts'
-import { messageOf } from '../../../shared/text.ts'
+import { listNames, messageOf } from '../../../shared/text.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
 import { shell } from '../../app/environment.ts'
 import { replaceFile, setModifiedTime, uniqueFilePathInDir } from '../../app/files.ts'

@@ -2,7 +2,7 @@
 
 import { distinct } from '../../lists.ts'
 import { sumMoney } from '../../money.ts'
-import { withoutBlanks } from '../../text.ts'
+import { listNames, withoutBlanks } from '../../text.ts'
 import type { ParsedTaxFile, TaxFileRow } from './sources.ts'
 
 export interface TaxLine extends TaxFileRow {
@@ -69,10 +69,6 @@ export function findTaxLeftOut(
       return `${place}里还有在职人员 ${listNames(names)} 的“${items.join('、')}”个税，正在使用的个税清单里没有这一项，会漏扣。请把本期的所有个税行（劳务报酬、稿酬、特许权使用费除外）放进同一张清单，把其余个税文件移出“数据导入”文件夹，然后重试`
   }
   return undefined
-}
-
-export function listNames(names: readonly string[]): string {
-  return names.slice(0, 3).join('、') + (names.length > 3 ? ` 等 ${names.length} 人` : '')
 }
 
 function areDifferentIncomes(lines: readonly TaxLine[]): boolean {

@@ -3,7 +3,7 @@
 import { sixDigitMonth } from '../../periods.ts'
 import { insuranceKind } from '../../temp-payroll/insurance-kinds.ts'
 import { type TemporaryPayrollRow, temporaryRowHasInsurance } from '../../temp-payroll/row.ts'
-import { listNames } from '../sources/tax-lines.ts'
+import { listNames } from '../../text.ts'
 import type { CohortItem } from './declaration-cohorts.ts'
 
 export function explainHeadcounts(

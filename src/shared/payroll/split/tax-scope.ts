@@ -4,8 +4,8 @@ import { normalizeIdCardKey } from '../../identity.ts'
 import { roundMoney } from '../../money.ts'
 import { formatPeriodZh, periodOfKey, sixDigitMonth } from '../../periods.ts'
 import type { TemporaryPayrollRow } from '../../temp-payroll/row.ts'
+import { listNames } from '../../text.ts'
 import type { ParsedTaxFile, TaxFileRow, TaxPersonnelScope } from '../sources/sources.ts'
-import { listNames } from '../sources/tax-lines.ts'
 import { inseparableError } from './insurance-basis.ts'
 
 /** A month's payroll of the school-hired staff. */

@@ -1,7 +1,7 @@
 /** People who stand in the salary workbook or in its salary table, but not in both. */
 
 import { formatMoneyZh } from '../../money.ts'
-import { listNames } from '../sources/tax-lines.ts'
+import { listNames } from '../../text.ts'
 import { sumOfPeople } from '../tables/salary-people.ts'
 
 export interface PaidPerson {
