@@ -1,6 +1,7 @@
 export { errorMessage } from '../../shared/app/error-message.ts'
 export { useDeed } from './deed.ts'
 export { default as EmptyState } from './EmptyState.vue'
+export { heldOpen, returnFocusAfterWork, vReplacement } from './inert.ts'
 export { default as LoadFailure } from './LoadFailure.vue'
 export { default as LongTable } from './LongTable.vue'
 export { latestOnly, useLatestRead } from './latest.ts'

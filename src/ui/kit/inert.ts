@@ -1,0 +1,61 @@
+/**
+ * What is busy is `inert`: it looks as before, but takes neither clicks nor keys. The browser drops
+ * the focus with it; here the very element that had it gets it back.
+ */
+
+import type { ObjectDirective } from 'vue'
+
+/** A double click and an impatient second one are over by then. */
+const SECOND_CLICK_MS = 500
+
+/** Where the focus was last taken from. */
+let left: { part: HTMLElement; focused: HTMLElement } | undefined
+
+/** For the whole window, once. */
+export function returnFocusAfterWork() {
+  new MutationObserver((changes) => {
+    for (const { target } of changes) followFocus(target as HTMLElement)
+  }).observe(document, { subtree: true, attributeFilter: ['inert'] })
+  // It would step to the page behind a dialog.
+  addEventListener('keydown', (event) => {
+    if (event.key === 'Tab' && !hasFocus() && left?.part.isConnected) event.preventDefault()
+  })
+}
+
+function followFocus(part: HTMLElement) {
+  const focused = document.activeElement as HTMLElement
+  if (part.inert) {
+    if (part.contains(focused)) left = { part, focused }
+  } else if (left?.part === part) {
+    // A form that closes would take the keys meant for what comes after it.
+    if (!hasFocus() && !part.closest('[class*="leave-active"]'))
+      left.focused.focus({ preventScroll: true })
+    left = undefined
+  }
+}
+
+function hasFocus(): boolean {
+  return document.activeElement !== document.body
+}
+
+/** For a dialog or drawer, with `v-bind`: while it is busy, Esc and the shade do not close it either. */
+export function heldOpen(isBusy: boolean) {
+  return { inert: isBusy, beforeClose: (close: () => void) => isBusy || close() }
+}
+
+/**
+ * For a button that appears where another stood: a second click meant for that one does not press
+ * it. The time runs from when it can be seen, however late it is drawn.
+ */
+export const vReplacement: ObjectDirective<HTMLElement> = {
+  mounted(button) {
+    button.inert = true
+    requestAnimationFrame(() =>
+      requestAnimationFrame(() =>
+        setTimeout(() => {
+          button.inert = false
+        }, SECOND_CLICK_MS),
+      ),
+    )
+  },
+}
