@@ -43,7 +43,7 @@ export async function holdRequests(page: Page, word: string) {
     const answered = nextAnswer(page, word)
     gate.resolve()
     await answered
-    await page.unrouteAll({ behavior: 'wait' })
+    // The route stays: taking it away can make the page's next request fail.
   }
 }
 
