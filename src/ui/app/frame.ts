@@ -94,16 +94,22 @@ export function switchToPortalModule(): Promise<boolean> {
 
 export async function initializeSalaryDataViaPortal(): Promise<void> {
   if (!(await initializeSalaryDataInPortal())) return
-  await loadAppSummary()
-  enterModule('integrated')
+  await readSummary()
+  // It takes minutes: who has gone on to another page stays there.
+  if (isCurrent('integration')) enterModule('integrated')
 }
 
 /** In every module: all pages rest on the summary, which an unfinished first sync had refused. */
 export async function reloadAfterSync(): Promise<void> {
-  await Promise.all([loadAppSummary(), loadTemporaryStaffSwitch()])
+  await Promise.all([readSummary(), loadTemporaryStaffSwitch()])
+}
+
+/** What is on view stays; a module without a worksheet gets its first. */
+export async function readSummary(): Promise<void> {
+  await loadAppSummary()
   if (isCurrent('payroll')) return selectTownshipWorksheet()
   const worksheet = activeWorksheet.value ?? moduleWorksheets.value[0]
-  if (showsWorksheetPage.value && worksheet) await showWorksheet(worksheet)
+  if (showsWorksheetPage.value && worksheet) void showWorksheet(worksheet)
 }
 
 export function enterModule(key: ModuleKey): void {

@@ -14,13 +14,12 @@ import {
   forgetTemporaryStaffSwitch,
   hasPermission,
   LOGGED_OUT,
-  loadAppSummary,
   loadTemporaryStaffSwitch,
   session,
 } from '../state/index.ts'
 import { closeWorksheet, loadWorkflows, workflows } from '../worksheets/index.ts'
 import { loadControls } from './controls.ts'
-import { confirmLeaveTemporaryPayroll, currentModule, enterModule } from './frame.ts'
+import { confirmLeaveTemporaryPayroll, currentModule, enterModule, readSummary } from './frame.ts'
 
 const USERNAME_KEY = 'salary-system:login-username'
 
@@ -72,13 +71,13 @@ export async function logIn(): Promise<void> {
 
 async function afterLogin(): Promise<void> {
   const ownSession = session.value
+  // Not later: by then somebody may have chosen another page.
+  enterModule(currentModule.value.key)
   try {
     startWatcherPoll()
-    await loadTemporaryStaffSwitch()
+    void loadTemporaryStaffSwitch()
+    await readSummary()
     if (session.value !== ownSession) return
-    await loadAppSummary()
-    if (session.value !== ownSession) return
-    enterModule(currentModule.value.key)
     await loadWorkflows()
     if (hasPermission('payroll.edit')) await readImportWatcherStatus()
     await autoSyncPersonnelAfterLogin()

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
-import { controlsOf } from '../../../tests/support/controls.ts'
+import { controlsOf, holdRequests } from '../../../tests/support/controls.ts'
 import {
   inventSchoolHiredStaff,
   schoolHiredSheet,
@@ -92,6 +92,20 @@ test('a record is changed and removed in its own month; clearing takes all month
   await see('202502：1行；202501：2行。清空校聘工资全表')
   await press('确认移除')
   await see('点击＋记录录入')
+})
+
+test('a form that is opened before the worksheets are known stays open', async () => {
+  const answerSummary = await holdRequests(app.page, 'app:get-summary')
+  await app.page.reload()
+  await press('工资数据')
+  await press('校聘工资')
+  await press('+ 记录')
+  await field('姓名').fill('赵六')
+  await answerSummary()
+  await button('在职工资').waitFor()
+  assert.equal(await field('姓名').inputValue(), '赵六')
+  await field('姓名').fill('')
+  await press('取消')
 })
 
 test('an edit outlasts the other PC turning school-hired staff off and on', async () => {
