@@ -25,6 +25,7 @@ interface RecordForm {
 
 /** What was done; as a note where that is not quite what the user wanted. */
 type Outcome = string | { note: string }
+type Deed = (worksheet: WorksheetSummary, report: (text: string) => void) => Promise<Outcome>
 const NOTE_SHOWN_MS = 12_000
 
 export const recordForm = reactive<RecordForm>({ isOpen: false, isSaving: false })
@@ -71,8 +72,9 @@ export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
   const message = ['确定删除该条记录吗？', row.姓名 && `姓名：${row.姓名}`]
     .filter(Boolean)
     .join('\n')
-  if (!recordId || !(await confirmRemoval('删除确认', message, '删除'))) return
-  await change('删除失败', async ({ worksheetId }) => {
+  if (!recordId) return
+  const question = { title: '删除确认', message, deed: '删除' }
+  await remove(question, '删除失败', async ({ worksheetId }) => {
     await salaryApi.deleteWorksheetRecord(worksheetId, recordId)
     deselect([recordId])
     return '已删除'
@@ -81,8 +83,8 @@ export async function deleteRecord(row: WorksheetRecordRow): Promise<void> {
 
 export async function deleteRecords(recordIds: number[]): Promise<void> {
   const message = `确定删除选中的 ${recordIds.length} 条记录吗？`
-  if (!(await confirmRemoval('批量删除', message, '删除'))) return
-  await change('批量删除失败', async ({ worksheetId }) => {
+  const question = { title: '批量删除', message, deed: '删除' }
+  await remove(question, '批量删除失败', async ({ worksheetId }) => {
     const { affectedRows } = await salaryApi.deleteWorksheetRecords(worksheetId, recordIds)
     deselect(recordIds)
     return `已删除 ${affectedRows} 条`
@@ -92,8 +94,8 @@ export async function deleteRecords(recordIds: number[]): Promise<void> {
 export async function clearWorksheet(): Promise<void> {
   const name = worksheetDisplayName(activeWorksheet.value?.name ?? '')
   const message = `确定清空「${name}」表的所有数据吗？此操作不可撤销。`
-  if (!(await confirmRemoval('清空本表', message, '清空'))) return
-  await change('清空失败', async ({ worksheetId }) => {
+  const question = { title: '清空本表', message, deed: '清空' }
+  await remove(question, '清空失败', async ({ worksheetId }) => {
     const { affectedRows } = await salaryApi.clearWorksheet(worksheetId)
     return `已清空 ${affectedRows} 行`
   })
@@ -126,9 +128,9 @@ export async function changeRecords({ recordIds, column, value }: BatchChange): 
 /** Does what was asked for, says so and shows the worksheet as it is afterwards. */
 export async function change(
   failure: string,
-  deed: (worksheet: WorksheetSummary, report: (text: string) => void) => Promise<Outcome>,
+  deed: Deed,
+  worksheet = activeWorksheet.value,
 ): Promise<void> {
-  const worksheet = activeWorksheet.value
   if (!worksheet) return
   try {
     const done = await withProgress('正在处理，请稍候', (report) => deed(worksheet, report))
@@ -148,6 +150,12 @@ function describeStatusCorrection({ given, stored }: StatusCorrection): string {
   return `人员状态是“${stored}”，不是“${given}”：${wayOn}`
 }
 
-function confirmRemoval(title: string, message: string, deed: string): Promise<boolean> {
-  return confirmDeed({ title, message, deed, isRemoval: true })
+/** Only from the worksheet that the question is about: another one may be on view at its answer. */
+async function remove(
+  question: { title: string; message: string; deed: string },
+  failure: string,
+  deed: Deed,
+): Promise<void> {
+  const worksheet = activeWorksheet.value
+  if (await confirmDeed({ ...question, isRemoval: true })) await change(failure, deed, worksheet)
 }

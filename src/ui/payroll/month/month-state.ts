@@ -58,6 +58,8 @@ export function useMonthState() {
   const runsLoading = ref(true)
   const runsFailure = ref('')
   const selectedRunId = ref<number>()
+  /** While its report is read, that of the selected run can still be seen, but not used. */
+  const openingRunId = ref<number>()
   const report = shallowRef<PayrollReportSnapshot>()
   const runs = computed(() => loadedRuns.value.filter((run) => samePeriod(run, period.value)))
   const newestRun = computed(() => newestRunOf(runs.value))
@@ -143,6 +145,7 @@ export function useMonthState() {
   /** Answers whether the report is now shown; otherwise the view stays as it was. */
   async function openRunReport(run: MonthlyPayrollRun, announce = false): Promise<boolean> {
     const isLatest = reportReads.begin()
+    openingRunId.value = run.id
     try {
       const answer = await callInBackground(salaryApi.getMonthlyPayrollRunReport, run.id)
       if (!isLatest()) return false
@@ -157,6 +160,8 @@ export function useMonthState() {
     } catch (error) {
       if (isLatest()) showError(error, '读取历史报表失败')
       return false
+    } finally {
+      if (isLatest()) openingRunId.value = undefined
     }
   }
 
@@ -167,6 +172,7 @@ export function useMonthState() {
   /** Without a report it closes the view. One that is still being read no longer counts. */
   function showReport(shown?: PayrollReportSnapshot, runId?: number): void {
     reportReads.begin()
+    openingRunId.value = undefined
     selectedRunId.value = runId
     report.value = shown
   }
@@ -191,7 +197,7 @@ export function useMonthState() {
 
   onMounted(async () => {
     await reload()
-    if (!report.value && !isPreprocessing.value) await openNewestReport()
+    if (!report.value && !openingRunId.value && !isPreprocessing.value) await openNewestReport()
   })
   watch(refreshKey, reload)
   watchSyncChanges(() => true, reload, console.warn)
@@ -220,6 +226,9 @@ export function useMonthState() {
     newestRun,
     displayedRun,
     selectedRunId,
+    openingRunId,
+    /** The last one that was asked for. */
+    chosenRunId: computed(() => openingRunId.value ?? selectedRunId.value),
     report,
     versions,
     sources,

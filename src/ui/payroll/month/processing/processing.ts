@@ -36,14 +36,18 @@ export interface Scope {
 
 const PREPROCESS_FAILED = '月度工资报账预处理失败'
 const GENERATE_FAILED = '月度工资报账汇总生成失败'
+const SELECTION_CHANGED = '界面工资期或来源选择已变化，请重新预览'
 
 export function useProcessing(month: MonthState, insurance: SchoolHireInsurance) {
   const preprocessResult = shallowRef<PayrollResult>()
   const generateResult = shallowRef<PayrollResult>()
   const scopeQuestion = useQuestion<Scope>()
   const differencesQuestion = useQuestion<SalaryWriteBackPreview>()
+  /** The one on view when 工资报账 was pressed. No other is processed, whatever is on view by then. */
+  let processedMonth = ''
 
   const startPayrollProcessing = useDeed(PREPROCESS_FAILED, async () => {
+    processedMonth = month.monthKey
     if (!mayProcess('不能再次进行工资报账') || !(await confirmProcessScope())) return
     month.isPreprocessing = true
     preprocessResult.value = undefined
@@ -96,14 +100,13 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
         'warning',
         '校聘保险核对未通过或核对期间数据已变化，已停止生成；请查看核对提示后重试',
       )
-    const { monthKey } = month
-    generateResult.value = undefined
-    month.showReport()
     const input = buildWorkflowInput({
       confirmIdentityFallback: !!summary?.identityReviewCount && !summary.identityBlockedCount,
       salaryImportFields: summary?.salaryImportFields,
       salaryImportIdCards: summary?.salaryImportIdCards,
     })
+    generateResult.value = undefined
+    month.showReport()
     const result = await runPayrollWorkflow(
       GENERATE_WORKFLOW_KEY,
       input,
@@ -112,7 +115,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
     generateResult.value = result
     recordWorkflowNotice(result, { isQuiet: !result.ok })
     if (!result.ok) return showToast('error', result.warnings[0] || GENERATE_FAILED)
-    month.monthView = monthKey
+    month.monthView = processedMonth
     await showGeneratedReport(result)
     showToast('success', result.messages[0] || '月度工资报账汇总生成完成')
   }
@@ -142,8 +145,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
       return { ...result, warnings: ['已取消，未写入工资差异'] }
 
     await month.detectSources()
-    if (JSON.stringify(buildWorkflowInput()) !== selection)
-      throw new Error('界面工资期或来源选择已变化，请重新预览')
+    if (JSON.stringify(buildWorkflowInput()) !== selection) throw new Error(SELECTION_CHANGED)
     const monthlyPayroll = { ...input.monthlyPayroll, payrollReviewToken: review.token }
     return month.during(
       `正在写入 ${review.rows.length} 项工资差异…`,
@@ -152,7 +154,8 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
   }
 
   function buildWorkflowInput(options?: MonthlyPayrollInput): MonthlyPayrollWorkflowInput {
-    const { dataSourceMode, period, sources } = month
+    const { dataSourceMode, period, sources, monthKey } = month
+    if (monthKey !== processedMonth) throw new Error(SELECTION_CHANGED)
     return {
       monthlyPayroll: {
         salaryWorkbookPath: dataSourceMode === 'salary-workbook' ? sources.salary.path : undefined,

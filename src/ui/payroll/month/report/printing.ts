@@ -49,9 +49,10 @@ export function usePrinting(
     const { tab, pageRange } = view
     if (tab === VOUCHER_TAB) {
       if (!settings.voucherPrinter) return showToast('warning', NO_VOUCHER_PRINTER)
-      return print('已发送到打印机', '打印失败', (assertUnchanged) =>
-        month.during('正在打印报销凭证…', printVouchers(assertUnchanged, pageRange)),
-      )
+      return print('已发送到打印机', '打印失败', async () => {
+        const assertUnchanged = await watchShown()
+        await month.during('正在打印报销凭证…', printVouchers(assertUnchanged, pageRange))
+      })
     }
     if (isSalaryTab(tab) && !view.salarySource)
       return showToast('warning', '没有可打印的工资表源文件')
@@ -69,7 +70,8 @@ export function usePrinting(
     if (obstacle.value) return showToast('warning', obstacle.value)
     const salarySheets = '工资表'
     const items = [...(view.salarySource ? [salarySheets] : []), ...fixedTabs.value]
-    return print(`已发送 ${items.length} 项到打印机`, '打印失败', async (assertUnchanged) => {
+    return print(`已发送 ${items.length} 项到打印机`, '打印失败', async () => {
+      const assertUnchanged = await watchShown()
       for (const [index, item] of items.entries()) {
         assertUnchanged()
         if (item === VOUCHER_TAB) view.tab = item
@@ -85,26 +87,29 @@ export function usePrinting(
     })
   }
 
-  async function print(
-    done: string,
-    fallback: string,
-    work: (assertUnchanged: () => void) => Promise<void>,
-  ) {
+  /** `work` begins with what is on view now: another run may be opened while it waits. */
+  async function print(done: string, fallback: string, work: () => Promise<void>) {
     if (view.isLocked) return
     view.isPrinting = true
     try {
-      // Else the next poll may find the month's files elsewhere, when half of it is printed.
-      if (hasPermission('payroll.edit')) await month.detectSources().catch(console.warn)
-      const noted = printStateFingerprint.value
-      await work(() => {
-        if (printStateFingerprint.value !== noted)
-          throw new Error('打印期间月份、报表或排版已变化，请核对后重新打印')
-      })
+      await work()
       showToast('success', done)
     } catch (error) {
       showError(error, fallback)
     } finally {
       view.isPrinting = false
+    }
+  }
+
+  /** For what is printed piece by piece: answers a check that the window still shows the same. */
+  async function watchShown(): Promise<() => void> {
+    const { sheets } = view
+    // Else the next poll may find the month's files elsewhere, when half of it is printed.
+    if (hasPermission('payroll.edit')) await month.detectSources().catch(console.warn)
+    const noted = printStateFingerprint.value
+    return () => {
+      if (view.sheets !== sheets || printStateFingerprint.value !== noted)
+        throw new Error('打印期间月份、报表或排版已变化，请核对后重新打印')
     }
   }
 

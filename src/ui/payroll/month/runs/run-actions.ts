@@ -69,7 +69,7 @@ export function useRunActions(month: MonthState) {
     if (!isConfirmed || !(await salaryApi.deleteMonthlyPayrollRun(run.id))) return
     showToast('success', '历史记录已删除')
     // Its report must not be printed under the name of the run that takes its place.
-    const wasOpen = month.selectedRunId === run.id
+    const wasOpen = month.chosenRunId === run.id
     if (wasOpen) month.showReport()
     await month.reloadRuns()
     if (wasOpen) await month.openNewestReport()
