@@ -384,6 +384,9 @@ test('a record is read, deleted alone and with others, and the rest cleared', as
 
   await show('人事管理', '教职工学历')
   await button('清空本表').click()
+  // The end of an initialisation, too, brings another worksheet on view.
+  await button('职级简历').dispatchEvent('click')
+  await app.page.getByRole('heading', { name: '职级简历' }).waitFor()
   await button('清空', app.page.getByRole('dialog')).click()
   await see('已清空 1 行')
   assert.deepEqual(await list(), [])
