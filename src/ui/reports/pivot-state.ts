@@ -1,4 +1,4 @@
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import {
   newPivotConfig,
   type PivotConfigSummary,
@@ -24,6 +24,8 @@ export function usePivot(sourceWorksheetId?: string) {
   const config = ref(newPivotConfig(sourceWorksheetId))
   const result = shallowRef<PivotResult>()
   const openings = latestOnly()
+  const openingId = ref<number>()
+  const chosenId = computed(() => openingId.value ?? config.value.id)
   const runs = useLatestRead()
 
   watchSyncChanges(() => true, followSync, console.warn)
@@ -44,6 +46,7 @@ export function usePivot(sourceWorksheetId?: string) {
 
   function startNew() {
     openings.begin()
+    openingId.value = undefined
     runs.abandon()
     config.value = newPivotConfig(sourceWorksheetId)
     result.value = undefined
@@ -51,15 +54,18 @@ export function usePivot(sourceWorksheetId?: string) {
 
   async function open(id: number) {
     const isLatest = openings.begin()
+    openingId.value = id
     try {
       const stored = await salaryApi.getPivotConfig(id)
       if (!isLatest()) return
+      openingId.value = undefined
       // The other PC has deleted it meanwhile.
       if (!stored) return await list()
       startNew()
       Object.assign(config.value, stored)
       await run()
     } catch (error) {
+      if (isLatest()) openingId.value = undefined
       showError(error, '读取透视表失败')
     }
   }
@@ -97,7 +103,7 @@ export function usePivot(sourceWorksheetId?: string) {
     if (!(await confirmDeed({ ...question, isRemoval: true }))) return
     await salaryApi.deletePivotConfig(id)
     showToast('success', '已删除')
-    if (config.value.id === id) startNew()
+    if (chosenId.value === id) startNew()
     await list()
   })
 
@@ -115,6 +121,8 @@ export function usePivot(sourceWorksheetId?: string) {
     isListing,
     listError,
     config,
+    isOpening: computed(() => openingId.value !== undefined),
+    chosenId,
     result,
     isRunning: runs.isRunning,
     list,

@@ -62,6 +62,11 @@ export function useLedger(props: PageProps, onChanged: () => void) {
     }
   }
 
+  function dropRunningLoads() {
+    loads.begin()
+    isLoading.value = false
+  }
+
   function applyLedgerView(loaded: TemporaryPayrollLedgerView) {
     view.value = loaded
     showMonths([loaded, ...months.value.filter(({ period }) => period !== loaded.period)])
@@ -131,7 +136,7 @@ export function useLedger(props: PageProps, onChanged: () => void) {
     isReadOnly,
     isEditableNow,
     loadLedger,
-    dropRunningLoads: loads.begin,
+    dropRunningLoads,
     applyLedgerView,
     nextRowIndex,
     saveLedgerVersion,

@@ -67,10 +67,16 @@ export function useOutput(ledger: Ledger, editor: Editor, onOutputCreated: () =>
     document = 'ledger',
   }: ReportTarget): Promise<void> {
     if (!(await editor.confirmLeave('查看历史报表'))) return
+    const isLatest = openings.begin()
     try {
-      ledger.applyLedgerView(
-        await callInBackground(salaryApi.getTemporaryPayrollLedger, { period, version }),
-      )
+      const loaded = await callInBackground(salaryApi.getTemporaryPayrollLedger, {
+        period,
+        version,
+      })
+      if (!isLatest()) return
+      // One that began earlier would put another version into the open dialog.
+      ledger.dropRunningLoads()
+      ledger.applyLedgerView(loaded)
     } catch (error) {
       return showError(error, '读取历史报表失败')
     }

@@ -31,7 +31,7 @@ export function useTaxCheck(ledger: Ledger, editor: Editor, onOutputCreated: () 
   let request: TemporaryPayrollOutputRequest | undefined
 
   async function openSalaryReport(salaryPeriod: string, reportPeriod: string): Promise<void> {
-    if (isBusy.value || ledger.isLoading.value || review.value) return
+    if (isBusy.value || review.value) return
     if (!(await editor.confirmLeave('打开校聘工资报账'))) return
     if (!(await ledger.loadLedger(salaryPeriod))) {
       if (ledger.notices.loadError) showToast('error', ledger.notices.loadError)

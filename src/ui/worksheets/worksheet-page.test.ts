@@ -384,7 +384,7 @@ test('a record is read, deleted alone and with others, and the rest cleared', as
 
   await show('人事管理', '教职工学历')
   await button('清空本表').click()
-  // The end of an initialisation, too, brings another worksheet on view.
+  // Whatever comes on view before the answer, it goes to the worksheet that was named.
   await button('职级简历').dispatchEvent('click')
   await app.page.getByRole('heading', { name: '职级简历' }).waitFor()
   await button('清空', app.page.getByRole('dialog')).click()
