@@ -3,11 +3,6 @@
  * the focus with it; here the very element that had it gets it back.
  */
 
-import type { ObjectDirective } from 'vue'
-
-/** A double click and an impatient second one are over by then. */
-const SECOND_CLICK_MS = 500
-
 /** Where the focus was last taken from. */
 let left: { part: HTMLElement; focused: HTMLElement } | undefined
 
@@ -41,21 +36,4 @@ function hasFocus(): boolean {
 /** For a dialog or drawer, with `v-bind`: while it is busy, Esc and the shade do not close it either. */
 export function heldOpen(isBusy: boolean) {
   return { inert: isBusy, beforeClose: (close: () => void) => isBusy || close() }
-}
-
-/**
- * For a button that appears where another stood: a second click meant for that one does not press
- * it. The time runs from when it can be seen, however late it is drawn.
- */
-export const vReplacement: ObjectDirective<HTMLElement> = {
-  mounted(button) {
-    button.inert = true
-    requestAnimationFrame(() =>
-      requestAnimationFrame(() =>
-        setTimeout(() => {
-          button.inert = false
-        }, SECOND_CLICK_MS),
-      ),
-    )
-  },
 }
