@@ -1,5 +1,6 @@
 import { reactive, watchEffect } from 'vue'
 import type { UnitSettingsLockState } from '../../shared/app/settings.ts'
+import { changedFields } from '../../shared/form-changes.ts'
 import { salaryApi } from '../bridge.ts'
 import { showError, showToast, useDeed } from '../kit/index.ts'
 import { useLoad } from './load.ts'
@@ -32,7 +33,10 @@ export function useUnitForm(onSaved: () => void) {
   async function submitUnitSettingsForm(successText?: string) {
     // 自动填入 may answer after the dialog was opened anew.
     if (load.state !== 'loaded') throw new Error('单位信息还没有读取成功，没有保存。请稍后重试')
-    Object.assign(values, await salaryApi.setUnitSettings(unitPayload(values)))
+    const sent = { ...values }
+    const stored = await salaryApi.setUnitSettings(unitPayload(values))
+    // 自动填入 saves while the form is open to typing.
+    Object.assign(values, stored, changedFields(sent, values))
     const usualText = lock.locked ? '预算项目编码和缴存账户已保存' : '单位设置已保存'
     showToast('success', successText ?? usualText)
     onSaved()

@@ -41,7 +41,8 @@ export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
     const status = row
       ? await updateRecord(worksheet, row, values)
       : (await salaryApi.createWorksheetRecord(worksheet.worksheetId, values)).status
-    recordForm.isOpen = false
+    // While the worksheet is read again, the next form may be open.
+    Object.assign(recordForm, { isOpen: false, isSaving: false })
     const done = row ? '已更新' : '已新增'
     return status ? { note: `${done}。${describeStatusCorrection(status)}` } : done
   })
