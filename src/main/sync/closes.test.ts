@@ -9,7 +9,7 @@ import {
   runPreprocess,
 } from '../../../tests/support/month.ts'
 import { selectRows } from '../../../tests/support/queries.ts'
-import { inventSchool } from '../../../tests/support/school.ts'
+import { inventSchool, type SchoolPerson } from '../../../tests/support/school.ts'
 import { writeSourceFiles } from '../../../tests/support/source-files.ts'
 import {
   assertInStep,
@@ -32,10 +32,17 @@ const [p, q] = await Promise.all(
 )
 /** Two people in service, one retired and one survivor. */
 const school = inventSchool(4, { year: 2025, month: 12 })
+const [teacher, retiree, survivor, colleague] = school.people
 await prepareMonth(p, { school })
 await q.login()
 await pairPcs(p, q)
 after(() => Promise.all([p.stop(), q.stop()]))
+
+async function edit(pc: TestCore, person: SchoolPerson, patch: Record<string, number>) {
+  const { table, name } = person
+  const [{ id }] = await pc.sql(`SELECT id FROM ${table} WHERE 姓名 = ?`, name)
+  await pc.request('worksheet:update-record', WORKSHEETS[table], id, patch)
+}
 
 async function editAll(pc: TestCore, patch: Record<string, number>) {
   for (const [table, worksheetId] of Object.entries(WORKSHEETS))
@@ -124,8 +131,8 @@ test('who is edited while the other PC cancels the close goes back too, with his
 
   await p.request('monthly-payroll:cancel-month-close', runId)
   await push(q)
-  const [{ id }] = await q.sql('SELECT id FROM 在职工资 WHERE 姓名 = ?', school.people[0].name)
-  await q.request('worksheet:update-record', WORKSHEETS.在职工资, id, { 住房补贴: 800 })
+  await edit(q, teacher, { 住房补贴: 800 })
+  await edit(q, retiree, { 补发工资: 300 })
   await sync(q)
   await sync(p)
   await sync(q)
@@ -134,7 +141,8 @@ test('who is edited while the other PC cancels the close goes back too, with his
   const february = { year: 2026, month: 2, dataSourceMode: 'integrated' } as const
   assert.match((await runPreprocess(q, february)).warnings.join(), /处理冲突/)
   await q.setNow('2026-01-10T09:00:00')
-  await decide(p, { 在职工资: 'take-peer', monthly_payroll_runs: 'take-peer' })
+  const choices = { 在职工资: 'take-peer', 退休工资: 'take-peer' } as const
+  await decide(p, { ...choices, monthly_payroll_runs: 'take-peer' })
   assert.deepEqual(await standingOn(q), ['open', true, 'needs-repush'])
   // Less the tax of 15.00 and 18.37.
   await assertSalaries({
@@ -142,7 +150,8 @@ test('who is edited while the other PC cancels the close goes back too, with his
       [2026, 1, 500, 800, 5370],
       [2026, 1, 500, 700, 6786.22],
     ],
-    退休工资: [[2026, 1, 500, 200, 700]],
+    // With what was entered for February.
+    退休工资: [[2026, 1, 800, 200, 1000]],
     其他工资: [[2026, 1, 500, 700, 1200]],
   })
 })
@@ -162,4 +171,33 @@ test('whom the close has paid gets no back pay again, though he was deleted sinc
   await decide(q, { ...choices, monthly_payroll_runs: 'take-peer' })
   await assertSalaries({ 退休工资: [[2026, 2, 0, 300, 300]] })
   assert.deepEqual(await standingOn(q), ['closed', false, 'not-pushed'])
+})
+
+test('back pay that is entered while the other PC closes the month is paid in the next one', async () => {
+  for (const pc of [p, q]) await pc.setNow('2026-02-10T09:00:00')
+  school.period = { year: 2026, month: 2 }
+  await editAll(p, { 补发工资: 500 })
+  await edit(p, teacher, { 补发工资: 0 })
+  await closeMonth(p, await generate())
+  await edit(p, survivor, { 补发工资: 100 })
+  await edit(q, teacher, { 补发工资: 700 })
+  await edit(q, colleague, { 补发工资: 800.1 })
+  await edit(q, retiree, { 补发工资: 200 })
+  await edit(q, survivor, { 住房补贴: 600 })
+  await sync(p)
+  await sync(q)
+  await decide(q, {
+    在职工资: 'keep-local',
+    退休工资: 'keep-local',
+    其他工资: 'keep-local',
+    monthly_payroll_runs: 'take-peer',
+  })
+  await assertSalaries({
+    在职工资: [
+      [2026, 3, 700, 800, 5585],
+      [2026, 3, 300.1, 700, 6604.69],
+    ],
+    退休工资: [[2026, 3, 0, 300, 300]],
+    其他工资: [[2026, 3, 100, 600, 700]],
+  })
 })

@@ -4,7 +4,7 @@
  */
 
 import { parseJsonRecord } from '../../shared/json.ts'
-import { parseNumberLoose } from '../../shared/money.ts'
+import { parseNumberLoose, roundMoney } from '../../shared/money.ts'
 import { joinRunStanding } from '../../shared/payroll/runs/standing.ts'
 import { comparePeriods, type Period, parsePeriodParts, samePeriod } from '../../shared/periods.ts'
 import type { RecordIdentity, StoredValues } from '../../shared/sync/changes.ts'
@@ -17,6 +17,7 @@ import {
 } from '../../shared/worksheets/salary.ts'
 import { getWorksheetLocalColumns } from '../../shared/worksheets/worksheets.ts'
 import type { Connection } from '../app/database/index.ts'
+import { findBackpayTakenOff } from '../payroll/month/index.ts'
 import { isPayrollMonthOver } from '../payroll/runs/index.ts'
 import { getWorksheetByName } from '../worksheets/definitions/index.ts'
 import { findPrevailingSalaryPeriod } from '../worksheets/salary/index.ts'
@@ -31,7 +32,7 @@ export function joinClose(
   const { tableName } = record
   if (isSalaryWorksheetName(tableName)) {
     const isDeleted = !Object.keys(other).length
-    return joinSalaryMonth(db, tableName, kept, isDeleted ? findDeletedRow(db, record) : other)
+    return joinSalaryMonth(db, record, kept, isDeleted ? findDeletedRow(db, record) : other)
   }
   if (tableName !== 'monthly_payroll_runs') return {}
   const period = parsePeriodParts(kept.year ?? other.year, kept.month ?? other.month)
@@ -41,7 +42,7 @@ export function joinClose(
 /** What is for one month only comes from the version that is in that month. */
 function joinSalaryMonth(
   db: Connection,
-  tableName: string,
+  record: RecordIdentity,
   kept: StoredValues,
   other: StoredValues,
 ): StoredValues {
@@ -53,11 +54,30 @@ function joinSalaryMonth(
     return { 业务年度: String(month.year), 月份: String(month.month) }
   const fields = [...SALARY_PERIOD_FIELDS, ...BACKPAY_FIELDS].filter((field) => field in other)
   const joined = Object.fromEntries(fields.map((field) => [field, other[field]]))
+  const backPay = moveBackPay(db, record, parseNumberLoose(kept.补发工资), own, month)
+  if (backPay) joined.补发工资 = backPay
   const isSamePay = BACKPAY_FIELDS.every(
     (field) => parseNumberLoose(joined[field]) === parseNumberLoose(kept[field]),
   )
   // A survivor's amount from the workbook stands only in the totals.
-  return isSamePay ? joined : { ...joined, ...totalsOf(tableName, { ...kept, ...joined }) }
+  return isSamePay ? joined : { ...joined, ...totalsOf(record.tableName, { ...kept, ...joined }) }
+}
+
+/**
+ * A close has paid only what it took off; cancelled, it gives that back beside what was entered since.
+ * Nothing where the version has none of its own for the month.
+ */
+function moveBackPay(
+  db: Connection,
+  { tableName, syncUid }: RecordIdentity,
+  entered: number,
+  from: Period,
+  to: Period,
+): number {
+  if (!entered) return 0
+  const isClosed = comparePeriods(from, to) < 0
+  const taken = findBackpayTakenOff(db, tableName, syncUid, isClosed ? from : to)
+  return roundMoney(isClosed ? Math.max(entered - taken, 0) : entered + taken)
 }
 
 /** As the recycle bin has it: it may have been through the close before. */

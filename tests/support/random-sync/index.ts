@@ -175,7 +175,8 @@ class RandomRun {
     const peer = this.#peerOf(pc)
     await perform(pc, 'closes the month')
     if (!this.#dice.below(3)) await perform(peer, 'closes the month')
-    else if (this.#dice.below(2)) await perform(peer, 'edits a person')
+    else
+      await perform(peer, this.#dice.pick(['edits a person', 'gives back pay', 'gives back pay']))
     for (const next of [pc, peer, pc].slice(0, this.#dice.below(4))) await this.#sync(next)
     await perform(this.#dice.pick([pc, pc, peer]), 'cancels the close')
   }

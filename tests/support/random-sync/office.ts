@@ -15,7 +15,7 @@ import { writeSourceFiles } from '../source-files.ts'
 import { eventually } from '../waiting.ts'
 import { workbookBytes } from '../workbooks.ts'
 import type { Dice } from './dice.ts'
-import { giveBackPay } from './months.ts'
+import { giveBackPay, giveMoreBackPay } from './months.ts'
 
 /** `mark` is a number that no other step uses. A deed that the program refuses just fails. */
 export type Deed = (pc: TestCore, dice: Dice, mark: number) => Promise<unknown>
@@ -28,6 +28,7 @@ const ACCOUNTS = ['6200000000000901', '6200000000000902', '6200000000000903', '6
 export const OFFICE_DEEDS: Record<string, [weight: number, deed: Deed]> = {
   'adds a person': [4, addPerson],
   'edits a person': [9, editPerson],
+  'gives back pay': [5, giveMoreBackPay],
   'deletes a person': [2, (pc, dice) => deleteAny(pc, dice, '在职工资')],
   'restores from the recycle bin': [3, restoreDeleted],
   'adds an account': [
@@ -50,7 +51,10 @@ export const OFFICE_DEEDS: Record<string, [weight: number, deed: Deed]> = {
 
 /** The sample month with its run, two accounts and two invoices. */
 export async function furnishOffice(pc: TestCore) {
-  const input = await prepareMonth(pc)
+  const school = inventSchool()
+  // Nobody edits most of them. The month is where most rows stand, and whoever is added has his own.
+  school.rows.退休工资 = inventSchool(40).rows.退休工资
+  const input = await prepareMonth(pc, { school })
   await giveBackPay(pc)
   await generateMonth(pc, input)
   for (const number of [0, 1]) {

@@ -12,6 +12,7 @@ import {
   nextPeriod,
   type Period,
   parsePeriodParts,
+  payrollPeriodKey,
   samePeriod,
 } from '../../../shared/periods.ts'
 import {
@@ -74,6 +75,30 @@ export function advanceSalaryTablesPeriod(
     return { worksheetName, rowCount: rows.length }
   })
   return { from, to, worksheetRows }
+}
+
+/** The back pay that the month's last close has taken off the row, though it may be cancelled by now. */
+export function findBackpayTakenOff(
+  db: Connection,
+  tableName: string,
+  syncUid: string,
+  closed: Period,
+): number {
+  const taken = db.get(
+    `
+    SELECT zeroed.before_values ->> '补发工资' AS amount
+    FROM operation_batches AS batch
+      JOIN record_change_logs AS advanced
+        ON advanced.batch_id = batch.id AND advanced.action = 'period-advance'
+      LEFT JOIN record_change_logs AS zeroed
+        ON zeroed.batch_id = batch.id AND zeroed.action = 'update'
+          AND zeroed.before_values ->> 'sync_uid' = ?1
+    WHERE batch.kind = 'monthly-payroll.archive-month' AND batch.target_name = ?2
+      AND advanced.table_name = ?3 AND advanced.before_values ->> 'sync_uid' = ?1
+    ORDER BY batch.created_at DESC, batch.id DESC`,
+    [syncUid, payrollPeriodKey(closed), tableName],
+  )
+  return parseNumberLoose(taken?.amount)
 }
 
 export function loadSalaryTables(): SalaryTable[] {
