@@ -21,7 +21,10 @@ import {
   transact,
   updateRow,
 } from '../app/database/index.ts'
-import { isSyncRebuildRequiredByRestore } from '../app/restore-marker/index.ts'
+import {
+  isSyncRebuildRequiredByRestore,
+  noteRestoreOfOtherPc,
+} from '../app/restore-marker/index.ts'
 import { assertFileWithinImportLimit } from '../workbooks/index.ts'
 import { prepareChangeCapture } from './capture/triggers.ts'
 import { recordPeerAckCursors, releaseAcknowledgedSnapshots } from './exchange/acknowledgements.ts'
@@ -146,6 +149,7 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
   if (!received) return
   const { manifest, payload } = received
   await assertInStep(manifest, payload)
+  noteRestoreOfOtherPc(payload.restoredAt?.[0])
   if (!(await applyPayload(ferry, payload, manifest.fromNodeId, counts))) {
     counts.warnings.push(`${path.basename(file)}：基线分块顺序异常，暂缓导入`)
     return

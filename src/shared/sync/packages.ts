@@ -38,6 +38,8 @@ export interface IncrementalPayload {
   voidedSequences?: number[]
   /** Their changes are held back, yet the other PC must know what has been paid by them. */
   contestedRecords?: ContestedRecord[]
+  /** As in the baseline. */
+  restoredAt?: string[]
 }
 
 /** The sender's present version of a record that it lists as in conflict. */

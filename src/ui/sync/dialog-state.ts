@@ -26,6 +26,10 @@ const ACTIVITIES: Partial<Record<Action, string>> = {
   reset: '正在备份并重建同步关系…',
 }
 
+/** The data of this PC says nothing of such pushes, so no question will come. */
+const REPLACED_PC_ADVICE =
+  '本机如果是接替旧电脑的，而旧电脑在最后一次同步之后还推送过，第一次推送前请先到一体化核对，避免重复。'
+
 /** What the sync dialog shows, and what its buttons do. */
 export function useSyncDialog() {
   const view = reactive({
@@ -84,7 +88,9 @@ export function useSyncDialog() {
       const { status, message, canceled } = await callExclusively(request)
       view.status = status
       view.successText = message
-      if (!canceled) showToast('success', message)
+      if (canceled) return
+      if (action === 'import') view.successText += REPLACED_PC_ADVICE
+      showToast('success', message)
     })
   }
 

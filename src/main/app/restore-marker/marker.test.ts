@@ -13,7 +13,9 @@ import {
   markBusinessDataRestored,
   markRestoreBegun,
   markRestoreMaintenanceRequired,
+  nameRestoredPc,
   notePush,
+  noteRestoreOfOtherPc,
   readRestoredAt,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
@@ -97,6 +99,20 @@ for (const [what, isNewPc, pushesSince, doubt] of firstSyncs)
     adoptRestore(undefined)
     assert.equal(readRestoredAt(), doubt)
   })
+
+test('a restore that the other PC tells of counts here too, and being told again it stays settled', () => {
+  rmSync(file, { force: true })
+  noteRestoreOfOtherPc('2035-03-01T08:00:00.000Z')
+  assert.equal(nameRestoredPc(), '另一台电脑')
+  assert.equal(isSyncRebuildRequiredByRestore(), false)
+  const today = new Date(2025, 2, 10)
+  settleRestoreInFuture({ year: 2025, month: 3 }, today)
+  noteRestoreOfOtherPc('2035-03-01T08:00:00.000Z')
+  noteRestoreOfOtherPc(RESTORED_AT)
+  assert.equal(readRestoredAt(today), today.toISOString())
+  markBusinessDataRestored(today)
+  assert.equal(nameRestoredPc(), '本机')
+})
 
 const damaged: [content: unknown, reason: string][] = [
   [[], '格式无效'],

@@ -21,6 +21,8 @@ export interface RestoreSafetyMarker {
   restoredAt?: string
   /** Counts in its place while that still lies in the future. */
   settledAt?: string
+  /** It is the other PC that was restored, not this one. */
+  isOtherPcs?: boolean
   /** From a restore on, until the sync pairing has been rebuilt. */
   syncRebuildRequired?: boolean
   /** Whether nothing was pushed from this PC, neither before a restore that succeeded nor since. */
@@ -69,7 +71,10 @@ export function clearRestoreMaintenanceRequired(hasNeverPushed?: boolean) {
   if (marker?.maintenance) writeMarker({ ...marker, maintenance: undefined, hasNeverPushed })
 }
 
-/** Before anything is pushed: from then on this PC may know of a push that the other one does not. */
+/**
+ * Before anything is pushed, and where this PC replaces one that may have pushed since its backup: from
+ * then on the other PC may not know of every push.
+ */
 export function notePush() {
   const marker = readRestoreSafetyMarker()
   if (marker?.hasNeverPushed) writeMarker({ ...marker, hasNeverPushed: false })
@@ -80,11 +85,16 @@ export function notePush() {
  * never pushed, its own restore has made nobody forget anything.
  */
 export function adoptRestore(theirs: string | undefined) {
-  const marker = readRestoreSafetyMarker()
-  const own = marker?.hasNeverPushed ? undefined : readRestoredAt()
-  const [latest] = [own, theirs].filter(isTime).sort((a, b) => Date.parse(b) - Date.parse(a))
-  if (!latest) rmSync(markerFile(), { force: true })
-  else if (latest !== own) writeMarker({ restoredAt: latest, syncRebuildRequired: false })
+  if (readRestoreSafetyMarker()?.hasNeverPushed) rmSync(markerFile(), { force: true })
+  noteRestoreOfOtherPc(theirs)
+}
+
+/** Every package tells of it again, which must not undo what has been settled since. */
+export function noteRestoreOfOtherPc(theirs: string | undefined) {
+  const own = readRestoredAt() ?? 0
+  if (!isTime(theirs) || theirs === readRestoreSafetyMarker()?.restoredAt) return
+  if (new Date(theirs) > new Date(own))
+    writeMarker({ restoredAt: theirs, isOtherPcs: true, syncRebuildRequired: false })
 }
 
 export function clearSyncRebuildRequired() {
@@ -137,6 +147,15 @@ export function readRestoredAt(at = now()): string | undefined {
   return settledAt && restoredAt && new Date(restoredAt) > at ? settledAt : restoredAt
 }
 
+/** For messages. While the marker is in doubt, the trouble is this PC's. */
+export function nameRestoredPc(): string {
+  try {
+    return readRestoreSafetyMarker()?.isOtherPcs ? '另一台电脑' : '本机'
+  } catch {
+    return '本机'
+  }
+}
+
 /** Whether all that was pushed in the month is known here: a restore in it or after it forgets some. */
 export function arePushesKnown({ year, month }: Period): boolean {
   return isYoungerThanRestore(formatLocalDate(new Date(year, month - 1, 1)))
@@ -181,7 +200,8 @@ function writeMarker(marker: RestoreSafetyMarker) {
 
 function checkedMarker(value: unknown): RestoreSafetyMarker {
   if (!isRecord(value)) throw new Error('格式无效')
-  const { restoredAt, settledAt, syncRebuildRequired, maintenance, hasNeverPushed } = value
+  const { restoredAt, settledAt, isOtherPcs, syncRebuildRequired, maintenance, hasNeverPushed } =
+    value
   if (restoredAt !== undefined && !isTime(restoredAt)) throw new Error('恢复日期无效')
   if (settledAt !== undefined && !isTime(settledAt)) throw new Error('恢复日期无效')
   if (syncRebuildRequired !== undefined && typeof syncRebuildRequired !== 'boolean')
@@ -191,6 +211,7 @@ function checkedMarker(value: unknown): RestoreSafetyMarker {
   return {
     restoredAt,
     settledAt,
+    isOtherPcs: isOtherPcs === true || undefined,
     syncRebuildRequired,
     maintenance,
     hasNeverPushed: typeof hasNeverPushed === 'boolean' ? hasNeverPushed : undefined,

@@ -41,7 +41,7 @@ import { ACTIVE_SALARY_EXPENSE_COLUMNS } from '../../../shared/worksheets/salary
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { writeLog } from '../../app/log/index.ts'
-import { arePushesKnown } from '../../app/restore-marker/index.ts'
+import { arePushesKnown, nameRestoredPc } from '../../app/restore-marker/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
 import { fingerprintSalaryTableRows } from '../../worksheets/salary/index.ts'
 import { collectFinalDeductionResults, listMonthUploads } from '../runs/index.ts'
@@ -72,7 +72,7 @@ export type MonthReport = Awaited<ReturnType<typeof buildMonthReport>>
 type StoredMonth = ReturnType<typeof readStoredMonth>
 
 const FORGOTTEN_SALARY_PUSHES =
-  '本机恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对'
+  '恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对'
 
 /** Writes nothing. Without an authoritative workbook the month is an integrated one. */
 export async function buildMonthReport(sources: MonthSources) {
@@ -225,7 +225,7 @@ function warnOfWrongPay(
     // A workbook states itself what those in 其他工资 are paid.
     ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
     ...listBackpayRemarks(period, sheets, uploads.backpay),
-    ...(arePushesKnown(period) ? [] : [FORGOTTEN_SALARY_PUSHES]),
+    ...(arePushesKnown(period) ? [] : [nameRestoredPc() + FORGOTTEN_SALARY_PUSHES]),
     ...listUnsentChanges(cache, sealed, uploads.salary),
   ]
 }

@@ -11,7 +11,11 @@ import {
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
-import { arePushesKnown, readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
+import {
+  arePushesKnown,
+  nameRestoredPc,
+  readRestoredAtForPushGuard,
+} from '../../app/restore-marker/index.ts'
 import {
   hasPushedRunsWithoutFileResults,
   listMonthUploads,
@@ -93,6 +97,7 @@ function readBackpayPushHistory({ year, month }: Period): BackpayPushHistory {
   return {
     periodResults: listPeriodPushFileResults(year, month),
     forgottenAt: arePushesKnown({ year, month }) ? undefined : readRestoredAtForPushGuard(),
+    restoredPc: nameRestoredPc(),
     legacyPushedWithoutRecords: hasPushedRunsWithoutFileResults(year, month),
   }
 }

@@ -53,6 +53,10 @@ function betraysParting(
   )
 }
 
+export function hasHeardFromPeer(db: Connection): boolean {
+  return readSyncLocalState(db, LAST_RECEIVED_AT) !== ''
+}
+
 /** Answers whether the package is the newest so far: an old one may turn up late. */
 export function noteReceived(db: Connection, { createdAt }: SyncPackageManifest): boolean {
   const isNewest = createdAt > readSyncLocalState(db, LAST_RECEIVED_AT)

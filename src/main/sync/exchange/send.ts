@@ -11,6 +11,7 @@ import {
   type SyncPayload,
 } from '../../../shared/sync/packages.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
+import { readRestoredAt } from '../../app/restore-marker/index.ts'
 import { PAYMENT_TABLES } from '../../app/rival-versions.ts'
 import { contentHashOf, IS_UNACKNOWLEDGED } from '../capture/journal.ts'
 import { listPackageFiles, writeSyncPackageFile } from '../ferry/folder.ts'
@@ -20,7 +21,7 @@ import { queueHistoryMonthChanges } from '../history/states.ts'
 import { findPeerSyncNode, readLocalSyncIdentity, requirePeerSyncNode } from '../pairing/nodes.ts'
 import { computeAckCursors, readPeerCursor } from './acknowledgements.ts'
 import { listOpenConflicts } from './conflict-store.ts'
-import { nextPackageTime } from './parting.ts'
+import { hasHeardFromPeer, nextPackageTime } from './parting.ts'
 import { type RecordTable, type RecordTables, readSyncRecordPayload } from './records.ts'
 
 /** What a run works with. */
@@ -42,12 +43,14 @@ interface JournalRow extends Omit<SyncChange, 'contentHash' | 'payload'> {
 
 /**
  * Without changes to tell, a package only answers: the other PC learns from it how far this one is.
- * Contested payments are never acknowledged, so they go into every package until the decision.
+ * Contested payments are never acknowledged, so they go into every package until the decision. A restore
+ * is told at once: the other PC may push before there is any change.
  */
 export async function exportIncrementalPackage(ferry: Ferry, answers: boolean) {
   const payload = await transact((db) => buildIncrementalPayload(db, ferry.tables))
-  const { changes, voidedSequences, contestedRecords } = payload
-  if (!changes.length && !voidedSequences && !contestedRecords && !answers)
+  const { changes, voidedSequences, contestedRecords, restoredAt } = payload
+  const tellsRestore = restoredAt && !(await transact(hasHeardFromPeer))
+  if (!changes.length && !voidedSequences && !contestedRecords && !tellsRestore && !answers)
     return { packages: 0, changes: 0 }
   const written = await sendPackage(ferry, payload)
   await removeSupersededOwnPackages(ferry, written)
@@ -102,11 +105,13 @@ function buildIncrementalPayload(db: Connection, tables: RecordTables): Incremen
   )
   const voidedSequences = rows.flatMap((row) => (row.voided ? row.sequence : [])).concat(dropped)
   const contestedRecords = readContestedPayments(db, tables)
+  const restoredAt = readRestoredAt()
   return {
     kind: 'incremental',
     changes: changes.sort(bySequence),
     ...(voidedSequences.length ? { voidedSequences } : {}),
     ...(contestedRecords.length ? { contestedRecords } : {}),
+    ...(restoredAt && { restoredAt: [restoredAt] }),
   }
 }
 

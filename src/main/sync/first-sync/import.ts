@@ -9,6 +9,7 @@ import { messageOf } from '../../../shared/text.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { shell } from '../../app/environment.ts'
 import { isFirstSyncBaselineIncomplete } from '../../app/requests/index.ts'
+import { notePush } from '../../app/restore-marker/index.ts'
 import { assertFileWithinImportLimit } from '../../workbooks/index.ts'
 import { findUnknownColumn, type RecordTables, readRecordTables } from '../exchange/records.ts'
 import {
@@ -122,6 +123,9 @@ function assertChunksFit(chunks: readonly BaselineChunk[], tables: RecordTables)
 }
 
 function pairAsReceiver(db: Connection, offer: InitialSyncOffer, keyRef: string) {
+  // With the backup of a third PC comes that one's id. An import that is continued has the offered one.
+  const { nodeId } = ensureSelfSyncNode(db)
+  if (nodeId !== offer.authorityNodeId && nodeId !== offer.receiverNodeId) notePush()
   savePairing(db, {
     syncPairId: offer.syncPairId,
     keyRef,

@@ -43,6 +43,8 @@ export interface BackpayPushHistory {
   periodResults: readonly PushFileResult[]
   /** ISO time of the restore that leaves some of it unknown here. */
   forgottenAt?: string
+  /** Where it was made. */
+  restoredPc?: string
   legacyPushedWithoutRecords: boolean
 }
 
@@ -54,10 +56,11 @@ export function explainBackpayPushBlock({
   rowKeys,
   periodResults,
   forgottenAt,
+  restoredPc = '本机',
   legacyPushedWithoutRecords,
 }: BackpayPushHistory & { rowKeys: readonly BackpayRowKey[] }): string | undefined {
   if (forgottenAt)
-    return `本机在 ${formatLocalDate(new Date(forgottenAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
+    return `${restoredPc}在 ${formatLocalDate(new Date(forgottenAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
   if (legacyPushedWithoutRecords)
     return '本期工资在升级前已经推送过，当时没有逐文件记录，补发是否已上传一体化无法确认。补发是累加导入，为防止重复不自动上传，请到一体化核实后人工处理'
 
