@@ -51,6 +51,7 @@ test('a PC closed by half a first sync is paired in the dialog and then shows th
   await press('本机作为接收端：导入首次同步包')
   await press('备份并导入')
   await dialog.getByText('首次基线已完成').waitFor()
+  await dialog.getByText(/首次同步完成.+第一次推送前请先到一体化核对/).waitFor()
   await page.getByRole('main').getByText('王文华').first().waitFor()
   await page.getByText('业务操作 440101-0101').waitFor({ state: 'attached' })
   await dialog.locator('.el-switch').click()
