@@ -52,6 +52,8 @@ export function useTravelList() {
   async function reload() {
     const { month, keyword } = filter
     failure.value = ''
+    // They would go with the answer, and until then they are those of the former month.
+    ticks.value = new Set()
     await loads.run({
       read: () => salaryApi.listTravelApplications({ month, keyword }),
       take(answer) {

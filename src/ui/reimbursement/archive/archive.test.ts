@@ -3,7 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
-import { controlsOf } from '../../../../tests/support/controls.ts'
+import { controlsOf, holdRequests } from '../../../../tests/support/controls.ts'
 import { askReimbursement, reimburseInvoices } from '../../../../tests/support/invoices.ts'
 import { SAMPLE_DAY } from '../../../../tests/support/month.ts'
 import { readPdfPages } from '../../../../tests/support/printers.ts'
@@ -29,9 +29,10 @@ const short = await reimburseInvoices(app, '2024-03-05', [
   priced(1000),
   { ...priced(234.5), reimbursement_subject: '差旅费' },
 ])
+const earlier = await reimburseInvoices(app, '2024-02-05', [{}])
 const partial = await reimburseInvoices(app, '2024-03-06', [{}], 30)
 
-const { press, see } = controlsOf(() => page)
+const { button, press, see } = controlsOf(() => page)
 const showTab = (name: string) => page.getByRole('tab', { name }).click()
 
 async function select(batchNo: string) {
@@ -174,6 +175,26 @@ test('an original is previewed, and one that cannot be opened says so', async ()
   await see('OFD 文件暂不支持内置预览')
   await press('外部打开')
   await see('打开文件失败: ')
+})
+
+test('only the batch or month that was chosen last can be acted on', async () => {
+  const asksAbout = (batchNo: string) => see(`确认要撤销批次 ${batchNo} 吗`)
+  await openArchive()
+  await see(`当前批次：${partial.batchNo}`)
+  const showInvoices = await holdRequests(page, 'listArchived')
+  await page.getByRole('button', { name: short.batchNo }).click()
+  await press('撤销该批')
+  await asksAbout(short.batchNo)
+  await press('取消')
+  await showInvoices()
+
+  const { x, y } = (await button('撤销该批').boundingBox()) ?? assert.fail()
+  const showMonth = await holdRequests(page, 'listBatches')
+  await enter(page.getByPlaceholder('选择年月'), '2024-02')
+  await page.mouse.click(x + 9, y + 9)
+  await showMonth()
+  await press('撤销该批')
+  await asksAbout(earlier.batchNo)
 })
 
 test('a batch that may be in the portal is not pushed again unasked', async () => {

@@ -20,10 +20,22 @@ export function useArchive() {
     batches: [] as BatchSummary[],
     /** Nothing until they have been read. */
     invoices: undefined as StoredRow[] | undefined,
+    /** What has been chosen and is not here yet: until then the former choice is on view. */
+    awaited: 'month' as 'month' | 'invoices' | undefined,
     failure: '',
     load,
-    select: (batchNo: string) => load(() => batchNo),
-    showMonth: () => load(([first]) => first?.batch_no),
+    search() {
+      archive.awaited ??= 'invoices'
+      return load()
+    },
+    select(batchNo: string) {
+      archive.batchNo = batchNo
+      return archive.search()
+    },
+    showMonth() {
+      archive.awaited = 'month'
+      return load()
+    },
     reset() {
       archive.month = currentMonth()
       archive.keyword = ''
@@ -31,19 +43,20 @@ export function useArchive() {
     },
   })
 
-  /** Batches, selection and invoices change together, so they always belong to one another. */
-  async function load(choose?: (batches: BatchSummary[]) => string | undefined): Promise<void> {
+  /** Another month shows its first batch, also where a later read has overtaken the one for it. */
+  async function load(): Promise<void> {
     const isLatest = reads.begin()
     const yearMonth = archive.month || undefined
     try {
       const { listBatches, listArchived } = api.reimbursement
       const batches = openEnvelope(await callInBackground(listBatches, yearMonth)).data
-      const wanted = choose ? choose(batches) : archive.batchNo
+      const wanted = archive.awaited === 'month' ? batches[0]?.batch_no : archive.batchNo
       const batchNo = batches.find(({ batch_no }) => batch_no === wanted)?.batch_no
       const filter = { yearMonth, batchNo, keyword: archive.keyword.trim() || undefined }
       const invoices = openEnvelope(await callInBackground(listArchived, filter)).data
-      if (isLatest())
-        Object.assign(archive, { batches, batchNo: batchNo ?? '', invoices, failure: '' })
+      if (!isLatest()) return
+      const shown = { batches, batchNo: batchNo ?? '', invoices }
+      Object.assign(archive, shown, { awaited: undefined, failure: '' })
     } catch (error) {
       if (isLatest()) archive.failure = reasonOf(error)
     }

@@ -98,5 +98,9 @@ async function readBatch(batchNo: string): Promise<BatchSummary | undefined> {
 async function mayBePushed(batchNo: string): Promise<boolean> {
   const doubts = openEnvelope(await api.reimbursement.listPushDoubts(batchNo)).data
   if (!doubts.length) return true
-  return confirmDeed({ title: '推送报账', message: numberedLines(doubts), deed: '继续推送' })
+  return confirmDeed({
+    title: `推送批次 ${batchNo}`,
+    message: numberedLines(doubts),
+    deed: '继续推送',
+  })
 }

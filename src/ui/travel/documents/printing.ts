@@ -47,11 +47,17 @@ export function useTravelPrinting(
     if (rows.some(({ status }) => status === 'voided'))
       return showToast('warning', '所选登记包含已作废记录，不能打印报销单，请取消勾选作废记录')
     printing.running = choice
-    await succeeds('准备打印失败', () => printKinds(choice, rows))
+    // A reload takes them away while the forms are printed.
+    const schools = settingsBySchool()
+    await succeeds('准备打印失败', () => printKinds(choice, rows, schools))
     printing.running = undefined
   }
 
-  async function printKinds(choice: TravelPrintChoice, rows: TravelRegistration[]) {
+  async function printKinds(
+    choice: TravelPrintChoice,
+    rows: TravelRegistration[],
+    schools: SettingsBySchool,
+  ) {
     await firstLoad
     if (!settings.isLayoutLoaded || !settings.printerName) await settings.load()
     const { printerName, printers, enabledKinds, layout } = settings
@@ -59,7 +65,7 @@ export function useTravelPrinting(
 
     const kinds = choice === 'all' ? enabledKinds : [choice]
     for (const kind of kinds) {
-      const forms = buildTravelForms(kind, rows, settingsBySchool(), enabledKinds)
+      const forms = buildTravelForms(kind, rows, schools, enabledKinds)
       const job = { kind, forms, setting: { ...layout[kind] } }
       if (!(await printTravelDocumentKind(job, printerName))) return
     }
