@@ -143,7 +143,7 @@ test('an edit writes only what was changed in it, and none into an invoice that 
 })
 
 test('删除 takes the invoice that was aimed at, and no second one', async () => {
-  const payees = ['辰字号', '巳字号', '午字号']
+  const payees = ['辰字号', '巳字号', '午字号', '申字号']
   for (const [index, payee_name] of payees.entries())
     await store(sampleInvoice(20 + index, { invoice_date: `2024-02-0${index + 1}`, payee_name }))
   await openPage()
@@ -157,7 +157,17 @@ test('删除 takes the invoice that was aimed at, and no second one', async () =
   await rowOf('午字号').waitFor({ state: 'detached' })
   await page.keyboard.press('Enter')
 
-  await store(sampleInvoice(23, { invoice_date: '2024-02-04', payee_name: '未字号' }))
+  const remove = button('删除', rowOf('申字号'))
+  const { x, y } = (await remove.boundingBox()) ?? assert.fail()
+  const clickAgain = () => page.mouse.click(x + 9, y + 9)
+  const release = await holdRequests(page, 'crud:delete')
+  await remove.click()
+  await clickAgain()
+  await release()
+  await rowOf('申字号').waitFor({ state: 'detached' })
+  await clickAgain()
+
+  await store(sampleInvoice(24, { invoice_date: '2024-02-05', payee_name: '未字号' }))
   await press('刷新')
   await page.evaluate(`new Promise((done) => {
     const timer = setInterval(() => {
@@ -358,6 +368,20 @@ test('lines of a grown register that resemble reimbursed ones are named before t
   await see('· 未商店 ¥339.00（开票日期 2024-03-02）：也选中了上次从登记表导入的 ¥300.00')
   await press('不是重复，继续报账')
   await see('本次选择 9 张')
+})
+
+test('执行报账 takes the invoices that were ticked when it was pressed', async () => {
+  for (const payee_name of ['酉商店', '戌商店'])
+    await store(sampleInvoice(0, { payee_name, invoice_no: '' }))
+  await openPage()
+  const tick = (payee: string) =>
+    page.getByRole('row').filter({ hasText: payee }).getByRole('checkbox').click()
+  await tick('酉商店')
+  const release = await holdRequests(page, 'findSoftDuplicates')
+  await press('执行报账')
+  await tick('戌商店')
+  await release()
+  await see('本次选择 1 张')
 })
 
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {

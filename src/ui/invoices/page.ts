@@ -1,4 +1,6 @@
 import { type InjectionKey, inject, provide } from 'vue'
+import { useDeed } from '../kit/index.ts'
+import { untilSecondClick } from '../reimbursement/index.ts'
 import { useBatchReimbursement } from './batch/reimbursing.ts'
 import { useInvoiceForm } from './form/form.ts'
 import { lineOfInvoice, trackMoves } from './moves.ts'
@@ -35,5 +37,8 @@ function createInvoicePage() {
     ...(register.rows ?? []).map(lineOfInvoice),
   ]
   const moves = trackMoves(lines, () => register.shownKeyword)
-  return { register, pending, captures, form, batch, fileMoves, moves }
+  /** Of files and invoices: one that goes may leave a line of the other list under the pointer. */
+  const deleting = useDeed('删除失败', (remove: () => Promise<unknown>) => remove())
+  const isDeleting = untilSecondClick(() => deleting.isRunning)
+  return { register, pending, captures, form, batch, fileMoves, moves, deleting, isDeleting }
 }

@@ -18,8 +18,10 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
   const rows = shallowRef<StoredRow[]>()
   const loadFailure = ref('')
   const keyword = ref('')
-  /** Of the search that brought the rows. */
+  /** Of the search that was begun last, and of the one that brought the rows. */
+  const soughtKeyword = ref('')
   const shownKeyword = ref('')
+  const isSearching = computed(() => soughtKeyword.value !== shownKeyword.value)
   const banks = shallowRef<BankMap>(new Map())
   const unitName = ref('')
   const subjects = shallowRef<AccountSubject[]>([])
@@ -47,11 +49,15 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
   async function search({ keepsTicks = false } = {}): Promise<boolean> {
     const isLatest = searches.begin()
     const searched = keyword.value
+    soughtKeyword.value = searched
     const query = { status: INVOICE_OPEN, ...(searched && { keyword: searched }) }
     const answer = await answerOf(callInBackground(api.crud.search, 'invoice', query))
     if (!isLatest()) return answer.success
     loadFailure.value = answer.success ? '' : reasonOf(answer.error)
-    if (!answer.success) return false
+    if (!answer.success) {
+      soughtKeyword.value = shownKeyword.value
+      return false
+    }
     rows.value = answer.data
     shownKeyword.value = searched
     if (!keepsTicks) selected.value = []
@@ -91,6 +97,10 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
       rows.value = [invoice, ...rows.value.filter(({ id }) => id !== invoice.id)]
   }
 
+  function remove(invoice: StoredRow) {
+    rows.value = rows.value?.filter(({ id }) => id !== invoice.id)
+  }
+
   function replace(invoice: StoredRow) {
     rows.value = rows.value?.map((row) => (row.id === invoice.id ? invoice : row))
   }
@@ -100,6 +110,7 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
     loadFailure,
     keyword,
     shownKeyword,
+    isSearching,
     banks,
     unitName,
     subjects,
@@ -111,6 +122,7 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
     loadBanks,
     loadSubjects,
     add,
+    remove,
     replace,
   })
 }

@@ -6,10 +6,11 @@ import { reimbursementColumnLabel } from '../../shared/reimbursement/column-labe
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import type { DictionaryTable, StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
 import { api } from '../bridge.ts'
-import { latestOnly, showToast } from '../kit/index.ts'
+import { latestOnly, showToast, useDeed } from '../kit/index.ts'
 import { hasPermission, refreshKey } from '../state/index.ts'
 import { watchSyncChanges } from '../sync/index.ts'
 import { reasonOf, succeeds } from './failures.ts'
+import { untilSecondClick } from './moving-rows.ts'
 
 interface DictionaryOptions<Row> {
   label: string
@@ -70,13 +71,15 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     throw new Error(describeNewerFields(newer, reimbursementColumnLabel))
   }
 
-  function remove(row: Row) {
-    return succeeds('删除失败', async () => {
+  const removing = useDeed('删除失败', (row: Row) =>
+    succeeds('删除失败', async () => {
       openEnvelope(await api.crud.delete(repoName, row.id))
+      rows.value = rows.value?.filter(({ id }) => id !== row.id)
       showToast('success', `已删除：${nameOf(row)}`)
-      await load()
-    })
-  }
+      void load()
+    }),
+  )
+  const isRemoving = untilSecondClick(() => removing.isRunning)
 
   async function exportAndOpen() {
     isExporting.value = true
@@ -105,7 +108,8 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     canEdit,
     load,
     save,
-    remove,
+    removing,
+    isRemoving,
     exportAndOpen,
   })
 }

@@ -49,12 +49,13 @@ export function useBatchReimbursement(register: InvoiceRegister) {
   const prepared = shallowRef<BatchPackage>()
 
   const opening = useDeed('执行报账失败', async () => {
-    if (register.selected.length > MAX_BATCH_LINES)
+    const invoices = register.selected
+    if (invoices.length > MAX_BATCH_LINES)
       return showToast('warning', `单次报账最多${MAX_BATCH_LINES}行，请拆分批次`)
-    if (!(await confirmRepeats(register.selected))) return
+    if (!(await confirmRepeats(invoices))) return
     date.value = formatLocalDate(new Date())
     prepared.value = undefined
-    lines.value = register.selected.map((invoice) => lineOf(invoice, register.banks))
+    lines.value = invoices.map((invoice) => lineOf(invoice, register.banks))
     for (const line of lines.value) applyBatchRowSubject(line, line.reimbursementSubject)
     isOpen.value = true
     void loadReimbursementPrintSettings()

@@ -21,8 +21,9 @@ export async function deleteInvoice({ register, moves }: InvoicePage, invoice: S
   } catch (error) {
     return showToast('error', `删除失败：${reasonOf(error)}`)
   }
+  register.remove(invoice)
   showToast('success', `已删除：${target}（文件已移入回收站）`)
-  await register.refresh()
+  void register.refresh()
 }
 
 export async function deleteSelectedInvoices({ register, moves }: InvoicePage) {

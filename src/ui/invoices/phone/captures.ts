@@ -5,7 +5,7 @@ import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
 import type { CaptureRunSummary, PendingCapture } from '../../../shared/travel-mobile/captures.ts'
 import { api } from '../../bridge.ts'
 import { callInBackground, showToast } from '../../kit/index.ts'
-import { succeeds } from '../../reimbursement/index.ts'
+import { succeeds, untilSecondClick } from '../../reimbursement/index.ts'
 import type { InvoiceRegister } from '../register.ts'
 import { quietly } from '../requests.ts'
 import { type CaptureEntry, toCaptureEntry } from './entries.ts'
@@ -102,8 +102,10 @@ export function usePhoneCaptures(register: InvoiceRegister) {
     busy.uploadingId = ''
   }
 
+  const isImporting = untilSecondClick(() => busy.importingId !== '')
+
   const deeds = { reload, pullSilently, pull, recover, writeToRegister, ignore, upload }
-  return reactive({ entries, busy, ...deeds })
+  return reactive({ entries, busy, isImporting, ...deeds })
 }
 
 /** Parts whose count is zero are left out. */
