@@ -54,6 +54,24 @@ test('the headers end at the first person, whatever number that row has', () => 
   )
 })
 
+for (const first of ['编号', '部门', '姓名'])
+  test(`what stands above a list that begins with ${first} is a title`, () => {
+    const sheet = [
+      ['澄阜县实验小学三月在职人员工资发放表', '', '', ''],
+      ['预算单位编码', '440101', '', '单位：元'],
+      [first, '姓 名', '身份证号', '实发'],
+      ['', '', '', '元'],
+      ['7', '甲', '', 10],
+      ['8', '乙', '110101199001010038', 20],
+    ]
+    const rows = rowsOf(render({ rows: sheet }, salarySheetLook('a4')))
+    assert.deepEqual(
+      rows.map((row) => row.split(' ')[0]),
+      ['title', 'title', 'head', 'head', 'data', 'last'],
+    )
+    assert.match(rows[0], /colspan=4>澄阜县/)
+  })
+
 test('a merge across the cut after 25 rows keeps the amounts in their columns', () => {
   const people = Array.from({ length: 60 }, (_, index) => [index + 1, '一组', 100])
   const sheet = { rows: [['序号', '组', '金额'], ...people], merges: ['B25:B28'] }

@@ -144,13 +144,17 @@ function columnNeeds(columns: number[], rows: TableRow[], narrow: number): numbe
 
 function findRowRoles(texts: string[][], { cells, borderlessLeadingRows }: PrintSheetModel) {
   const firsts = texts.map(([text]) => text.trim())
+  const isName = (text: string) => withoutBlanks(text) === '姓名'
   const numbered = firsts.findIndex((text) => withoutBlanks(text) === '序号')
-  const headerStart = borderlessLeadingRows ?? Math.max(0, numbered)
+  const header = numbered >= 0 ? numbered : cells.findIndex((row) => row.some(isName))
+  const headerStart = borderlessLeadingRows ?? Math.max(0, header)
   // The list need not begin with number 1, and the column of the identity numbers may be hidden.
   const isPerson = (row: number) => /^\d+$/.test(firsts[row]) || cells[row].some(isIdCard)
+  const nameColumn = cells[header]?.findIndex(isName) ?? -1
+  const isListed = (row: number) =>
+    numbered >= 0 ? isPerson(row) : Boolean(cells[row][nameColumn]?.trim())
   const firstPerson = firsts.findIndex(
-    (text, row) =>
-      row > headerStart && (text === '1' || (numbered >= 0 && row > numbered && isPerson(row))),
+    (text, row) => row > headerStart && (text === '1' || (row > header && isListed(row))),
   )
   const bodyStart = Math.min(texts.length, Math.max(firstPerson, headerStart + 1))
   const isOther = (row: string[]) => !FOOTER_START.test(row.join(' ').trim())

@@ -12,7 +12,7 @@ import { profilesOf } from './documents.ts'
 import { countSalaryPrintPages } from './page-counts.ts'
 
 /** A change of the layout rules needs a new text here, which retires all stored counts. */
-const LAYOUT_RULE = 'v10-texts-beside-the-list'
+const LAYOUT_RULE = 'v11-header-by-name'
 const STORED_PREFIX = 'print-page-summary:'
 const LOG_SCOPE = 'perf:print-page-cache'
 
