@@ -11,7 +11,7 @@ import {
   type MonthlyPayrollRunListItem,
   runCloseObstacle,
 } from '../../../../shared/payroll/runs/runs.ts'
-import { formatPeriodZh } from '../../../../shared/periods.ts'
+import { formatPeriodZh, samePeriod } from '../../../../shared/periods.ts'
 import { salaryApi } from '../../../bridge.ts'
 import {
   callExclusively,
@@ -87,7 +87,8 @@ export function useRunActions(month: MonthState) {
   /** A close and its reversal also move the source files. */
   async function showAfresh(run: MonthlyPayrollRun) {
     await Promise.all([month.reloadRuns(), month.detectSources().catch(console.warn)])
-    await month.openRunReport(run)
+    // It takes a while: who has gone on to another month stays there.
+    if (samePeriod(run, month.period)) await month.openRunReport(run)
   }
 
   return { closePayrollMonth, cancelPayrollMonthClose, deletePayrollRun, regenerateImportFiles }
