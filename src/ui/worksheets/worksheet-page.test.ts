@@ -20,6 +20,7 @@ after(() => app?.stop())
 
 const { button, see } = controlsOf(() => app.page, { exact: true })
 const rows = () => app.page.locator('tbody tr')
+const seeFirstRow = (text: RegExp) => rows().first().filter({ hasText: text }).waitFor()
 const searchBox = () => app.page.getByPlaceholder('搜索本表')
 const batchBoxes = () => app.page.locator('.el-popover:visible input')
 const focusReaches = (box: Locator) => box.and(app.page.locator(':focus')).waitFor()
@@ -46,12 +47,12 @@ async function select(...names: string[]) {
 test('250 records, newest first, in pages or all at once', async () => {
   await show('人事管理', '职级简历')
   await see('共 250 行，1-100（1/3 页）')
-  assert.match(await rows().first().innerText(), /^1\s+张250\s/)
+  await seeFirstRow(/^1张250\D/)
 
   await button('下一页').click()
   await button('下一页').click()
   await see('共 250 行，201-250（3/3 页）')
-  assert.match(await rows().first().innerText(), /^201\s+张50\s/)
+  await seeFirstRow(/^201张50\D/)
 
   await app.sql(`DELETE FROM 职级简历 WHERE id <= 100`)
   await button('刷新').click()
@@ -71,7 +72,7 @@ test('of two quick page turns the second stays, whichever is answered first', as
   await button('下一页').click()
   await Promise.all([nextAnswer(app.page, '"offset":0'), button('上一页').click()])
   await release()
-  assert.match(await rows().first().innerText(), /^1\s+张250\s/)
+  await seeFirstRow(/^1张250\D/)
 })
 
 test('a search starts with Enter and never reaches another worksheet', async () => {
@@ -156,6 +157,7 @@ test('a row that is only being read offers nothing', async () => {
   const release = await holdRequests(app.page, '"offset":500')
   await showAtOnce('全部')
   await see('共 600 行，1-600（1/1 页）')
+  await app.page.locator('[aria-label="记录"]:not([inert])').waitFor()
   await app.page.locator('.scroller').evaluate((table) => table.scrollTo(0, table.scrollHeight))
   await rows().filter({ hasText: '600' }).waitFor()
   assert.equal(await button('编辑', rows().last()).count(), 0)
