@@ -52,7 +52,8 @@ async function enter(box: Locator, text: string) {
 async function chooseSubject(name: string, box = field('记账科目')) {
   await box.click()
   await box.fill(name)
-  await page.getByRole('option', { name, exact: true }).last().click()
+  // Its second half must not meet another option.
+  await page.getByRole('option', { name, exact: true }).last().dblclick()
 }
 
 async function fillForm(payee: string) {
@@ -391,7 +392,10 @@ test('an invoice is reimbursed in part, and a batch has at most 100 lines', asyn
   await see('已选 1 张，合计 ¥100.00')
   await press('执行报账')
   await enter(field('本次报账金额'), '40')
+  // The next button appears in the same place, and an impatient second click must not press it.
+  const isHeldBack = page.waitForFunction(`document.querySelector('footer .el-button[inert]')`)
   await press('生成报账表')
+  await isHeldBack
   await see('批次 20240320001')
   await press('确认已生成并入库')
   await see('批次 20240320001 已入库')

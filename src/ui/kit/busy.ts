@@ -20,7 +20,10 @@ export function returnFocusAfterWork() {
 function followFocus(part: HTMLElement) {
   const focused = document.activeElement as HTMLElement
   if (part.inert) {
-    if (part.contains(focused)) left = { part, focused }
+    if (!part.contains(focused)) return
+    left = { part, focused }
+    // The browser does so only when it draws, and takes the next key until then.
+    focused.blur()
   } else if (left?.part === part) {
     // A form that closes would take the keys meant for what comes after it.
     if (!hasFocus() && !part.closest('[class*="leave-active"]'))

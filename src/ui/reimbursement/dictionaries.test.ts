@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
-import { controlsOf } from '../../../tests/support/controls.ts'
+import { controlsOf, holdRequests } from '../../../tests/support/controls.ts'
 import { askReimbursement } from '../../../tests/support/invoices.ts'
 import { readPdfPages } from '../../../tests/support/printers.ts'
 
@@ -73,6 +73,32 @@ test('a correction leaves alone what changed meanwhile, unless it was told of it
   await press('保存')
   await see('ABC 城西支行')
   assert.deepEqual(await accountOfLi(), [{ payee_bank: 'ABC 城西支行', payee_account: '3333' }])
+})
+
+test('a form that is being saved takes no typing, and afterwards goes on where it was', async () => {
+  const { keyboard } = app.page
+  await press('新增')
+  await dialog().getByLabel('收款人').fill('钱七')
+  await dialog().getByLabel('账号').fill('55')
+  await app.sql(`INSERT INTO bank_account (payee_name, payee_account) VALUES ('孙八', '55')`)
+  const answer = await holdRequests(app.page, 'bankAccount')
+  await keyboard.press('Enter')
+  await keyboard.type('9')
+  await keyboard.press('Escape')
+  await dialog().getByText('取消').click({ force: true })
+  await answer()
+  await see('新增失败: 该账号已存在')
+  await keyboard.type('6')
+  await keyboard.press('Enter')
+  await see('新增成功')
+  const added = await app.sql(`
+    DELETE FROM bank_account
+    WHERE payee_account LIKE '55%'
+    RETURNING payee_account`)
+  assert.deepEqual(
+    added.map(({ payee_account }) => payee_account),
+    ['55', '556'],
+  )
 })
 
 test('an export maps itself when it is imported again', async () => {
