@@ -27,7 +27,7 @@ const FROM_REGISTER = {
 /** The workbook must have been read with `cellDates`. */
 export function extractInvoiceWorkbookRows(workbook: Workbook): RegisterLines {
   const register = detectInvoiceWorkbookSheet(workbook)
-  if (!register?.headerMap.has('invoice_date'))
+  if (!register?.header.texts.has('invoice_date'))
     return { ...summarize([]), reason: explainUnmatched(workbook, register) }
 
   const lines = summarize(readRegisterLines(register))
@@ -48,7 +48,7 @@ function summarize(lines: RegisterLine[]): RegisterLines {
 }
 
 function stateOf({ texts, amount = 0, date }: RegisterLine) {
-  if (!texts.payee_name || !texts.reimbursement_subject || amount <= 0) return 'incomplete'
+  if (!texts.payee_name || !texts.reimbursement_subject || !(amount > 0)) return 'incomplete'
   return date.ok ? 'ready' : 'undated'
 }
 
@@ -63,27 +63,32 @@ function namedLines(lines: RegisterLine[], describe: (line: RegisterLine) => str
 
 function describeLacks(line: RegisterLine): string | undefined {
   if (!hasAmount(line)) return undefined
-  const { texts, amount, shownAmount, date } = line
+  const { texts, date } = line
   const lacks = [
     texts.payee_name ? [] : '收款人',
     texts.reimbursement_subject ? [] : '记账科目',
     date.ok ? [] : '有效的开票日期',
-    amount && amount > 0 ? [] : `大于零的金额（现为“${shownAmount}”）`,
+    lackOfAmount(line),
   ]
   return `缺少${lacks.flat().join('、')}`
 }
 
+function lackOfAmount({ amount, shownAmount }: RegisterLine): string[] {
+  if (Number.isNaN(amount)) return ['能确定的金额（请把这一行要付的金额单独写在“支付金额”一列）']
+  return amount && amount > 0 ? [] : [`大于零的金额（现为“${shownAmount}”）`]
+}
+
 /** Perhaps one that cannot be read. Signature and day below the list may stand in its column. */
-function hasAmount({ amount, shownAmount, priceWithoutTax, date }: RegisterLine): boolean {
+function hasAmount({ amount, shownAmount, bill, date }: RegisterLine): boolean {
   // Some programs save a total that is still to be worked out as 0.
-  if (amount !== undefined) return amount !== 0 || Boolean(priceWithoutTax)
+  if (amount !== undefined) return amount !== 0 || Boolean(bill)
   return (date.ok ? /[\p{L}\p{N}]/u : /^[^:：年]*[\d#][^:：年]*$/).test(shownAmount)
 }
 
-function invoiceOf({ texts, amount, priceWithoutTax, date, isAccountLost }: RegisterLine) {
+function invoiceOf({ texts, amount, bill, date, isAccountLost }: RegisterLine) {
   const line = withoutEmptyMembers({
     ...texts,
-    amount: priceWithoutTax,
+    amount: bill,
     pay_amount: amount,
     invoice_date: date.ok ? date.value : undefined,
     ...FROM_REGISTER,

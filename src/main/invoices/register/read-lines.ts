@@ -10,7 +10,14 @@ import { readNumber } from '../../../shared/numbers.ts'
 import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
-import { type HeaderCell, isAfterCut, isTotal, type RegisterColumn } from './header.ts'
+import type { TextColumn } from './header.ts'
+import {
+  type AmountCell,
+  type AmountColumn,
+  isSumOfLines,
+  type Payment,
+  paymentsOf,
+} from './payments.ts'
 import { placeInLine, type RegisterSheet } from './sheet.ts'
 
 export interface RegisterLine {
@@ -18,15 +25,16 @@ export interface RegisterLine {
   rowNumber: number
   /** Of the filled columns that hold texts. */
   texts: Record<string, string>
+  /** NaN where only several lines have one together. */
   amount?: number
   /** What stands in its cell, also where that is no amount. */
   shownAmount: string
-  priceWithoutTax?: number
+  /** Before a tax or a cut. */
+  bill?: number
   date: InvoiceDateCheck
   isAccountLost: boolean
 }
 
-const NO_TEXTS: RegisterColumn[] = ['pay_amount', 'amount', 'invoice_date']
 const NO_RESULT = '公式没有保存计算结果'
 /** Also 本页小计, which may lie within the merged cells of the lines that it sums up. */
 const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
@@ -36,63 +44,97 @@ const COUNTS_GOODS =
 
 /** Without header and blank rows, totals and rows that belong to the bill above. */
 export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
-  const register = withMissingAmountsShown(withoutSharedTotals(found))
+  const register = withMissingAmountsShown(found)
   const spread = withMergedCellsSpread(register)
-  const head = register.sheet.rows.slice(0, register.headerRow + 1)
-  return register.sheet.rows.flatMap((cells, row) => {
-    if (row < head.length || isWithoutData(cells, head)) return []
+  const rows = [...register.sheet.rows.keys()].filter((row) => mayBeBill(register, spread, row))
+  const payments = paymentsOf(readAmountColumns(register, spread, rows))
+  return rows.flatMap((row, line) => {
+    const payment = payments[line]
     const ownTexts = textsOfLine(register, row)
-    const firstText = withoutBlanks(cells.find((cell) => /\p{L}/u.test(cell ?? '')))
-    const isBill = COUNTS_GOODS.test(firstText) && firstText === withoutBlanks(ownTexts.summary)
-    const texts = isBill ? textsOfLine(spread, row) : ownTexts
-    const subject = withoutBlanks(texts.reimbursement_subject)
-    if (isTotalLabel(firstText) && (!subject || subject === firstText)) return []
-
-    const line = readLine(ANY_TOTAL.test(firstText) ? register : spread, row)
-    return line && (line.amount || Object.keys(ownTexts).length) ? line : []
+    const label = register.sheet.rows[row].find(isTotalLabel)
+    const isTotal = label && isSumOfLines(payments, line)
+    // 合计2人住宿 may be a bill that by chance comes to the sum of others.
+    const isOpen = isTotal && COUNTS_GOODS.test(label) && ownTexts.reimbursement_subject
+    if (payment.amount === null || (isTotal && !isOpen)) return []
+    if (!payment.amount && !Object.keys(ownTexts).length) return []
+    const source = ANY_TOTAL.test(firstTextOf(register, row)) ? register : spread
+    return readLine(source, row, isOpen ? { ...payment, amount: Number.NaN } : payment)
   })
 }
 
-function readLine(register: RegisterSheet, row: number): RegisterLine | undefined {
-  // An amount stands once. What lies beside the rest of its cell belongs to the first line's bill.
-  if (isMergedFromAbove(register, row, 'pay_amount')) return undefined
-  const { rows, firstRow } = register.sheet
+function mayBeBill(register: RegisterSheet, spread: RegisterSheet, row: number): boolean {
+  const { sheet, headerRow } = register
+  const head = sheet.rows.slice(0, headerRow + 1)
+  if (row <= headerRow || isWithoutData(sheet.rows[row], head)) return false
+  const firstText = firstTextOf(register, row)
+  if (!isTotalLabel(firstText)) return true
+  const own = textsOfLine(register, row)
+  const isBill = COUNTS_GOODS.test(firstText) && firstText === withoutBlanks(own.summary)
+  const texts = isBill ? textsOfLine(spread, row) : own
+  const subject = withoutBlanks(texts.reimbursement_subject)
+  return subject !== '' && subject !== firstText
+}
+
+function firstTextOf({ sheet }: RegisterSheet, row: number): string {
+  return withoutBlanks(sheet.rows[row].find((cell) => /\p{L}/u.test(cell ?? '')))
+}
+
+function readLine(register: RegisterSheet, row: number, { amount, bill }: Payment): RegisterLine {
+  const { sheet, header } = register
+  const texts = header.amounts.map(({ index }) => toTrimmedText(sheet.rows[row][index]))
+  const unreadable = Number.isNaN(amount) && texts.find((text) => Number.isNaN(readAmount(text)))
   return {
-    rowNumber: firstRow + row + 1,
+    rowNumber: sheet.firstRow + row + 1,
     texts: textsOfLine(register, row),
-    amount: readAmount(valueAt(register, row, 'pay_amount')),
-    shownAmount: toTrimmedText(rows[row][placeInLine(register, row, 'pay_amount')]),
-    priceWithoutTax: isMergedFromAbove(register, row, 'amount')
-      ? undefined
-      : readAmount(valueAt(register, row, 'amount')),
+    amount: unreadable ? undefined : (amount ?? undefined),
+    shownAmount: unreadable || String(amount ?? ''),
+    bill: bill || undefined,
     date: validateInvoiceDate(valueAt(register, row, 'invoice_date'), now()),
     isAccountLost: hasLostDigits(valueAt(register, row, 'payee_account'), null),
   }
 }
 
-/** A 合计 or 实付金额 that is merged over bills of several payees is what none of them gets. */
-function withoutSharedTotals(register: RegisterSheet): RegisterSheet {
-  const { sheet, headerRow, headerMap } = register
-  const spread = withMergedCellsSpread(register)
-  const isShared = (cell: HeaderCell) =>
-    (isTotal(cell.header) || isAfterCut(cell)) &&
-    sheet.merges.some(({ firstRow, lastRow, firstColumn }) => {
-      if (firstColumn !== cell.index || firstRow <= headerRow) return false
-      const lines = sheet.rows.slice(firstRow, lastRow + 1)
-      const payees = lines.flatMap((_, at) => textsOfLine(spread, firstRow + at).payee_name ?? [])
-      return distinct(payees).length > 1
+function readAmountColumns(
+  { sheet, header }: RegisterSheet,
+  spread: RegisterSheet,
+  rows: number[],
+): AmountColumn[] {
+  const payees = rows.map((row) => textsOfLine(spread, row).payee_name)
+  const lineOf = new Map(rows.map((row, line) => [row, line]))
+  return header.amounts.map(({ index, kind }) => {
+    const isChange = kind === 'tax' || kind === 'cut'
+    const hasGaps = rows.some((row) => !sheet.rows[row][index])
+    const cells = rows.map((row) => {
+      const value = cellValue(sheet, row, index)
+      const amount = readAmount(value)
+      // 免税 or 超标准 in place of a number
+      if (isChange && /^\p{L}+$/u.test(String(value)) && value !== NO_RESULT) return undefined
+      if (amount === undefined && !hasGaps) return 0
+      return kind === 'cut' && amount ? Math.abs(amount) : amount
     })
-  const amounts = headerMap.get('pay_amount')?.filter((cell) => !isShared(cell)) ?? []
-  return { ...register, headerMap: new Map(headerMap).set('pay_amount', amounts) }
+    const shared = new Set<number>()
+    for (const { firstRow, lastRow, firstColumn } of sheet.merges) {
+      const first = lineOf.get(firstRow)
+      if (firstColumn !== index || first === undefined) continue
+      const end = rows.findIndex((row, line) => line > first && row > lastRow)
+      const lines = [...cells.keys()].slice(first, end < 0 ? undefined : end)
+      // How much of a merged tax or cut each bill bears, nobody can tell.
+      if (lines.length > 1 && isChange && cells[first])
+        for (const line of lines) cells[line] = Number.NaN
+      else for (const line of lines.slice(1)) cells[line] = null
+      if (distinct(lines.flatMap((line) => payees[line] ?? [])).length > 1) shared.add(first)
+    }
+    return { kind, cells, shared }
+  })
 }
 
 /** An amount that Excel has not worked out must not give way to a smaller one. */
 function withMissingAmountsShown(register: RegisterSheet): RegisterSheet {
-  const { sheet, headerMap } = register
-  const amounts = headerMap.get('pay_amount')?.map(({ index }) => index)
+  const { sheet, header } = register
   const rows = sheet.rows.map((cells) => [...cells])
   for (const { row, column, error } of sheet.failedCells)
-    if (!error && amounts?.includes(column)) rows[row][column] = NO_RESULT
+    if (!error && header.amounts.some(({ index }) => index === column))
+      rows[row][column] = NO_RESULT
   return { ...register, sheet: { ...sheet, rows } }
 }
 
@@ -111,17 +153,9 @@ function withMergedCellsSpread(register: RegisterSheet): RegisterSheet {
   return { ...register, sheet: { ...sheet, rows, values } }
 }
 
-function isMergedFromAbove(register: RegisterSheet, row: number, column: RegisterColumn): boolean {
-  const place = placeInLine(register, row, column)
-  return register.sheet.merges.some(
-    ({ firstRow, lastRow, firstColumn }) =>
-      firstColumn === place && firstRow < row && row <= lastRow,
-  )
-}
-
 function textsOfLine(register: RegisterSheet, row: number): Record<string, string> {
   const { rows, values } = register.sheet
-  const columns = [...register.headerMap.keys()].filter((column) => !NO_TEXTS.includes(column))
+  const columns = [...register.header.texts.keys()].filter((column) => column !== 'invoice_date')
   const texts = columns.map((column) => {
     const index = placeInLine(register, row, column)
     const text = String(rows[row]?.[index] ?? values[row]?.[index] ?? '')
@@ -134,14 +168,14 @@ function textsOfLine(register: RegisterSheet, row: number): Record<string, strin
  * What the cell holds, whatever it shows: a format may hide the cents or add 元. The reader gives a
  * date cell's day in UTC, so that goes on as text and no time zone can shift it.
  */
-function valueAt(register: RegisterSheet, row: number, column: RegisterColumn) {
+function valueAt(register: RegisterSheet, row: number, column: TextColumn) {
   return excelCellToValue(cellValue(register.sheet, row, placeInLine(register, row, column)))
 }
 
 /** Accountants write a negative amount in brackets, with the ¥ inside or before them. */
-function readAmount(value: unknown): number | undefined {
+function readAmount(value: unknown): AmountCell {
   const text = toTrimmedText(value)
   const number = readNumber(text.replace(/[￥¥,，\s（()）]/g, ''))
-  if (number === undefined) return undefined
+  if (number === undefined) return /[\p{L}\p{N}]/u.test(text) ? Number.NaN : undefined
   return /^[￥¥\s]*[（(].*[)）]$/s.test(text) ? -roundMoney(number) : roundMoney(number)
 }

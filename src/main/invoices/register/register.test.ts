@@ -201,7 +201,7 @@ test('a price is found by the names below a 金额 that stands above several col
   assert.equal((await invoicesOf('澄水书店'))[0].pay_amount, 113)
 })
 
-test('a total that several payees share is paid to none of them', async () => {
+test('of a total that several payees share, each gets his own bill with its tax', async () => {
   const sheet = utils.aoa_to_sheet([
     ['收款人', '记账科目', '开票日期', '金额', '税额', '合计', '实付金额'],
     ['澄溪书店', '办公费', 20250305, 100, 13, 339, 330],
@@ -213,7 +213,7 @@ test('a total that several payees share is paid to none of them', async () => {
   const stored = [...(await invoicesOf('澄溪书店')), ...(await invoicesOf('澄溪饭店'))]
   assert.deepEqual(
     stored.map(({ pay_amount }) => pay_amount),
-    [100, 200],
+    [113, 226],
   )
 })
 

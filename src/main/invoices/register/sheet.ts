@@ -1,28 +1,23 @@
-import { withoutBlanks } from '../../../shared/text.ts'
+import { isTotalLabel, withoutBlanks } from '../../../shared/text.ts'
 import { readExternalWorkbook, type Workbook, type WorkbookSheet } from '../../workbooks/index.ts'
 import {
+  type Header,
   type HeaderCell,
-  type HeaderMap,
-  isAfterCut,
-  isTotal,
+  isPlainAmount,
   mayBelongTo,
   nameBelow,
-  namesAmount,
   namesColumn,
-  type RegisterColumn,
   readHeader,
+  type TextColumn,
 } from './header.ts'
 
 /** Neither the “/” of a cell that does not apply, nor the number in 收款人电话 or 开户行行号. */
 const NAME = /\p{L}{2}/u
 const ANY_TEXT = /[\p{L}\p{N}]/u
-const NOT_ZERO = /\p{L}{2}|(?![0０])\p{N}/u
-const NAME_COLUMNS: RegisterColumn[] = ['payee_name', 'payee_bank']
-const ACCOUNT_COLUMNS: RegisterColumn[] = ['payee_account', 'payee_bank']
-const RECOGNISED_BY: RegisterColumn[] = ['payee_name', 'reimbursement_subject', 'pay_amount']
-const NEEDED: RegisterColumn[] = [...RECOGNISED_BY, 'invoice_date']
-/** 2025 or 单位：元 in place of a name; 开票日期（8位数字） is one. */
-const VALUE = /^[^（(]*(\d|[:：].)/
+const NAME_COLUMNS: TextColumn[] = ['payee_name', 'payee_bank']
+const ACCOUNT_COLUMNS: TextColumn[] = ['payee_account', 'payee_bank']
+/** 2025 or 单位：元 in place of a name; 开票日期（8位数字） and 其中：税额 are names. */
+const VALUE = /^(?!其中)[^（(]*(\d|[:：].)/
 const REGISTER_SHEET_NAME = '发票登记'
 const SEARCHED_ROWS = 20
 
@@ -31,8 +26,7 @@ export interface RegisterSheet {
   sheet: WorkbookSheet
   /** The lower one where the header has two. */
   headerRow: number
-  header: string[]
-  headerMap: HeaderMap
+  header: Header
 }
 
 /** Whether a workbook is a list of invoices to reimburse rather than a worksheet's rows. */
@@ -42,33 +36,47 @@ export async function shouldRouteToInvoiceWorkbookFile(filePath: string): Promis
 }
 
 export function shouldRouteToInvoiceWorkbook(workbook: Workbook): boolean {
-  const namedColumns = (sheet: WorkbookSheet) =>
-    new Set(possibleHeaders(sheet).flatMap(({ headerMap }) => [...headerMap.keys()]))
   return (
     detectInvoiceWorkbookSheet(workbook) !== undefined ||
-    sheetsNamedAsRegister(workbook).some((sheet) => namedColumns(sheet).size >= 2)
+    sheetsNamedAsRegister(workbook).some((sheet) => {
+      const headers = possibleHeaders(sheet).map(({ header }) => header)
+      const texts = new Set(headers.flatMap((header) => [...header.texts.keys()]))
+      return texts.size + Number(headers.some((header) => amountsOf(header).length)) >= 2
+    })
   )
 }
 
 export function detectInvoiceWorkbookSheet(workbook: Workbook): RegisterSheet | undefined {
   const named = sheetsNamedAsRegister(workbook)
   const headers = (named.length ? named : workbook.sheets).flatMap(possibleHeaders)
-  // Lists of wages have payees, taxes and totals too.
+  const whole = (register: RegisterSheet) => withNamesBelow(register) ?? register
   const first = headers.find(
-    (it) => isRecognised(it) && (named.length || namesAmount(it.headerMap)),
+    (it) =>
+      isRecognised(it) &&
+      (named.length || it.header.names.some(isPlainAmount) || hasDate(whole(it))),
   )
-  const register = first && (withNamesBelow(first) ?? first)
+  // The row above may say whose account each is: 付款信息, 收款信息.
+  const above = first && headers[headers.indexOf(first) - 1]
+  const titled = above?.sheet === first?.sheet && above && withNamesBelow(above)
+  const register = titled || (first && whole(first))
   // No other workbook becomes a register by two rows that only together have its columns.
   if (register ? hasDate(register) : !named.length) return register
   return headers.flatMap((it) => withNamesBelow(it) ?? []).find(hasDate) ?? register
 }
 
-function hasDate({ headerMap }: RegisterSheet): boolean {
-  return headerMap.has('invoice_date')
+function hasDate({ header }: RegisterSheet): boolean {
+  return header.texts.has('invoice_date')
 }
 
-function isRecognised({ headerMap }: RegisterSheet): boolean {
-  return RECOGNISED_BY.every((column) => headerMap.has(column))
+function amountsOf({ amounts }: Header) {
+  return amounts.filter(({ kind }) => !['tax', 'cut', 'paidBefore'].includes(kind))
+}
+
+function isRecognised({ header }: RegisterSheet): boolean {
+  const { texts } = header
+  return (
+    texts.has('payee_name') && texts.has('reimbursement_subject') && amountsOf(header).length > 0
+  )
 }
 
 /**
@@ -76,30 +84,29 @@ function isRecognised({ headerMap }: RegisterSheet): boolean {
  * needed column is named only there: 开票日期 below 发票.
  */
 function withNamesBelow(register: RegisterSheet): RegisterSheet | undefined {
-  const { sheet, headerRow, header, headerMap } = register
+  const { sheet, headerRow, header } = register
+  const titles = header.names
   const below = (sheet.rows[headerRow + 1] ?? []).map(withoutBlanks)
   const isHeader = isRecognised(register)
-  if ([...below, ...(isHeader ? [] : header)].some((text) => VALUE.test(text))) return undefined
+  if ([...below, ...(isHeader ? [] : titles)].some((text) => VALUE.test(text))) return undefined
   // It may be a total that stands above the lines.
-  if (below.every((text) => !/\p{L}/u.test(text) || isTotal(text))) return undefined
+  if (below.every((text) => !/\p{L}/u.test(text) || isTotalLabel(text))) return undefined
 
-  const titleOf = (index: number) => header.findLastIndex((text, at) => at <= index && text)
+  const titleOf = (index: number) => titles.findLastIndex((text, at) => at <= index && text)
   const isUnderAmount = (index: number) =>
-    headerMap.get('pay_amount')?.some((amount) => amount.index === titleOf(index))
-  const width = Math.max(header.length, below.length)
+    amountsOf(header).some((it) => it.index === titleOf(index))
+  const width = Math.max(titles.length, below.length)
   const names = Array.from({ length: width }, (_, at) => {
-    const title = header[at] ?? ''
+    const title = titles[at] ?? ''
     if (!below[at]) return title
-    const name = nameBelow(header[titleOf(at)] ?? '', below[at])
+    const name = nameBelow(titles[titleOf(at)] ?? '', below[at])
     // Below the label 收款人 of a form, 序号 is no payee.
     const isPart = isHeader && title && !isUnderAmount(at) && !namesColumn(name)
     return isPart ? title : name
   })
   const found = readHeaderRow(sheet, headerRow + 1, names)
-  const isAmountDivided = found.headerMap
-    .get('pay_amount')
-    ?.some(({ index }) => below[index] && isUnderAmount(index))
-  const isCompleted = NEEDED.some((column) => !headerMap.has(column) && found.headerMap.has(column))
+  const isAmountDivided = amountsOf(found.header).some(({ index }) => below[index])
+  const isCompleted = !isHeader || (!hasDate(register) && hasDate(found))
   if (!isRecognised(found) || !(isAmountDivided || isCompleted)) return undefined
   return withNamesBelow(found) ?? found
 }
@@ -108,20 +115,19 @@ export function sheetsNamedAsRegister({ sheets }: Workbook): WorkbookSheet[] {
   return sheets.filter((sheet) => withoutBlanks(sheet.name) === REGISTER_SHEET_NAME)
 }
 
-/** Where the line has the column's value. One that is empty gives way to the next of its kind. */
+/** Where the line has the column's text. One that is empty gives way to the next of its kind. */
 export function placeInLine(
-  { sheet, headerMap }: RegisterSheet,
+  { sheet, header }: RegisterSheet,
   row: number,
-  column: RegisterColumn,
+  column: TextColumn,
 ): number {
   const isFilled = (cell: HeaderCell) => {
     const [shown, held] = [sheet.rows, sheet.values].map((cells) => cells[row]?.[cell.index])
     const text = withoutBlanks(shown) + withoutBlanks(held)
-    if (isAfterCut(cell)) return NOT_ZERO.test(text)
     return (NAME_COLUMNS.includes(cell.column) ? NAME : ANY_TEXT).test(text)
   }
-  const payee = headerMap.get('payee_name')?.find(isFilled)
-  const cells = (headerMap.get(column) ?? []).filter(
+  const payee = header.texts.get('payee_name')?.find(isFilled)
+  const cells = (header.texts.get(column) ?? []).filter(
     (cell) => !ACCOUNT_COLUMNS.includes(column) || !payee || mayBelongTo(payee, cell),
   )
   return (cells.find(isFilled) ?? cells.at(0))?.index ?? -1
@@ -136,6 +142,6 @@ function possibleHeaders(sheet: WorkbookSheet): RegisterSheet[] {
     .map(({ headerRow, texts }) => readHeaderRow(sheet, headerRow, texts))
 }
 
-function readHeaderRow(sheet: WorkbookSheet, headerRow: number, header: string[]): RegisterSheet {
-  return { sheet, headerRow, header, headerMap: readHeader(header) }
+function readHeaderRow(sheet: WorkbookSheet, headerRow: number, names: string[]): RegisterSheet {
+  return { sheet, headerRow, header: readHeader(names) }
 }

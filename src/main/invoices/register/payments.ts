@@ -1,0 +1,268 @@
+/**
+ * What each line of a register pays. The names say which columns may be an amount, a tax or a cut;
+ * which of the amounts is paid, the numbers say: price + tax = total, bill − cut = what is paid.
+ */
+
+import { sum } from '../../../shared/lists.ts'
+
+/** Those that say what is paid count most, a price without tax least. */
+const AMOUNTS = ['paid', 'approved', 'withTax', 'bill', 'total', 'other', 'withoutTax']
+export type AmountKind =
+  | 'paid'
+  | 'approved'
+  | 'withTax'
+  | 'bill'
+  | 'total'
+  | 'other'
+  | 'withoutTax'
+  | 'tax'
+  | 'cut'
+  | 'paidBefore'
+
+/** Nothing in an empty cell, NaN where no number can be read, null below the first of merged cells. */
+export type AmountCell = number | null | undefined
+
+export interface AmountColumn {
+  kind: AmountKind
+  cells: AmountCell[]
+  /** The lines where a cell begins that is merged over bills of several payees. */
+  shared: ReadonlySet<number>
+}
+
+export interface Payment {
+  /** NaN where the numbers leave it open. */
+  amount: AmountCell
+  /** Before a tax or a cut. */
+  bill: AmountCell
+}
+
+interface Change {
+  column: AmountColumn
+  sign: 1 | -1
+}
+
+/** Line by line, `base` with its taxes and less its cuts is `result`. */
+interface Sum {
+  base: AmountColumn
+  changes: Change[]
+  result: AmountColumn
+}
+
+interface Register {
+  columns: AmountColumn[]
+  sums: Sum[]
+}
+
+/** The columns stand as in the sheet, from left to right. */
+export function paymentsOf(all: AmountColumn[]): Payment[] {
+  const columns = columnsOfThisPayment(all)
+  const whole = mostTelling(all.slice(0, -columns.length).filter(isAmountInUse))
+  const used = columns.filter(isAmountInUse)
+  const register = { columns, sums: findSums(columns, used) }
+  const amounts = used.filter((it) => !isLimit(it, used, register))
+  const named = mostTelling(amounts)
+  if (!named) return (all[0]?.cells ?? []).map(() => ({ amount: undefined, bill: undefined }))
+  const paid = followSums(named, register)
+  const changes = changesToCome(register, paid)
+  const before = isPaid(paid) ? [] : columns.filter(({ kind }) => kind === 'paidBefore')
+  return readColumn(paid, amounts, register).map(({ amount, bill }, line) => {
+    if (before.some(({ cells }) => cells[line])) return { amount: Number.NaN, bill: amount }
+    const left = changed(amount, changes, line)
+    return { amount: left, bill: bill ?? whole?.cells[line] ?? (left === amount ? null : amount) }
+  })
+}
+
+/** A total of other lines, whatever it counts. */
+export function isSumOfLines(payments: Payment[], line: number): boolean {
+  const own = payments[line].amount
+  if (!own) return false
+  return [1, -1].some((step) => {
+    let total = payments[line + step]?.amount || 0
+    for (let at = line + 2 * step; total < own && payments[at]; at += step) {
+      total += payments[at].amount || 0
+      if (isSame(total, own)) return true
+    }
+    return false
+  })
+}
+
+/** Before 已付金额 stands the whole contract, behind it what is paid now. */
+function columnsOfThisPayment(columns: AmountColumn[]): AmountColumn[] {
+  const isPaidBefore = ({ kind, cells }: AmountColumn) =>
+    kind === 'paidBefore' && cells.some(Boolean)
+  const behind = columns.slice(columns.findLastIndex(isPaidBefore) + 1)
+  return behind.some(isAmountInUse) ? behind : columns
+}
+
+function isAmountInUse(column: AmountColumn): boolean {
+  // What is paid may stay 0 until somebody has looked at the bills.
+  const isUsed = (cell: AmountCell) =>
+    cell === 0 ? !isPaid(column) : cell !== undefined && cell !== null
+  return AMOUNTS.includes(column.kind) && column.cells.some(isUsed)
+}
+
+/** What was approved is a limit or a budget where it comes to more than the bills. */
+function isLimit(column: AmountColumn, amounts: AmountColumn[], { sums }: Register): boolean {
+  const bills = mostTelling(amounts.filter((it) => it !== column))
+  const totalOf = ({ cells }: AmountColumn) => sum(cells.map((cell) => cell || 0))
+  const isInSum = sums.some(({ base, result }) => base === column || result === column)
+  return column.kind === 'approved' && !isInSum && !!bills && totalOf(column) > totalOf(bills)
+}
+
+function isPaid({ kind }: AmountColumn): boolean {
+  return kind === 'paid' || kind === 'approved'
+}
+
+function mostTelling(amounts: AmountColumn[]): AmountColumn | undefined {
+  // A bill is claimed, cut and paid from left to right.
+  const inOrder = amounts.toSorted((a, b) => AMOUNTS.indexOf(a.kind) - AMOUNTS.indexOf(b.kind))
+  return amounts.findLast(isPaid) ?? inOrder.at(0)
+}
+
+/** From the bill to its total with tax, and on to what a cut has left of that. */
+function followSums(from: AmountColumn, register: Register): AmountColumn {
+  const isPrice = !isPaid(from) && from.kind !== 'withTax'
+  const next = register.sums.find(
+    ({ base, changes }) =>
+      base === from && (changes.some(isCut) || (isPrice && changes[0].sign > 0)),
+  )
+  return next ? followSums(next.result, register) : from
+}
+
+function isCut({ column }: Change): boolean {
+  return column.kind === 'cut'
+}
+
+function findSums(columns: AmountColumn[], amounts: AmountColumn[]): Sum[] {
+  const changesBy = (kind: AmountKind, sign: 1 | -1): Change[][] => {
+    const each = columns.filter((it) => it.kind === kind).map((column) => ({ column, sign }))
+    return each.length > 1 ? [each, ...each.map((it) => [it])] : each.map((it) => [it])
+  }
+  const [taxes, cuts] = [changesBy('tax', 1), changesBy('cut', -1)]
+  const both = taxes.flatMap((tax) => cuts.map((cut) => [...tax, ...cut]))
+  // Of fees to people the tax is withheld.
+  const possible = [...cuts, ...both, ...taxes, ...changesBy('tax', -1)]
+  return possible.flatMap((changes) =>
+    amounts.flatMap((base) => {
+      const expected = base.cells.map((cell, line) => changed(cell, changes, line))
+      return amounts
+        .filter((result) => result !== base && isSum(result, expected, base))
+        .map((result) => ({ base, changes, result }))
+    }),
+  )
+}
+
+/** Most bills have no cut, and then any column fits: only those that are changed prove something. */
+function isSum({ cells }: AmountColumn, expected: AmountCell[], base: AmountColumn): boolean {
+  let [proofs, doubts] = [0, 0]
+  cells.forEach((cell, line) => {
+    if (!cell || Number.isNaN(cell) || Number.isNaN(expected[line])) return
+    const lines = linesOfTotal(cells, line, expected)
+    if (!lines.length) doubts++
+    else if (!isSame(sum(lines.map((at) => base.cells[at] ?? 0)), cell)) proofs++
+  })
+  return proofs > doubts
+}
+
+function changed(amount: AmountCell, changes: Change[], line: number): AmountCell {
+  if (amount === undefined || amount === null) return amount
+  return amount + sum(changes.map(({ column, sign }) => sign * (column.cells[line] ?? 0)))
+}
+
+/** Cuts behind an amount that no other column takes off. */
+function changesToCome(
+  { columns, sums }: Register,
+  from: AmountColumn,
+  to?: AmountColumn,
+): Change[] {
+  const end = to ? columns.indexOf(to) : columns.length
+  return columns
+    .slice(columns.indexOf(from), end)
+    .filter(
+      (column) => column.kind === 'cut' || (column.kind === 'tax' && from.kind === 'withoutTax'),
+    )
+    .filter((column) => !sums.some(({ changes }) => changes.some((it) => it.column === column)))
+    .map((column) => ({ column, sign: column.kind === 'tax' ? 1 : -1 }))
+}
+
+/** The column's own amounts, and what the others come to where it has none. */
+function readColumn(column: AmountColumn, amounts: AmountColumn[], register: Register): Payment[] {
+  const { columns, sums } = register
+  const others = amounts.filter((it) => it !== column)
+  const found = sums.find(({ result, base }) => result === column && others.includes(base))
+  const base = found?.base ?? mostTelling(others)
+  if (!base) return ownAmounts(column, [], false, false).map((amount) => ({ amount, bill: null }))
+
+  const before = readColumn(base, others, register)
+  const changes = found?.changes ?? changesToCome(register, base, column)
+  const expected = before.map(({ amount }, line) => changed(amount, changes, line))
+  const isLimit = !found && (column.kind === 'approved' || isPaid(base))
+  const isWithheld = found?.changes.some((it) => it.column.kind === 'tax' && it.sign < 0)
+  const hasBill = columns.indexOf(base) < columns.indexOf(column) || (found && !isWithheld)
+  const isAfterCut = columns.some(({ kind }) => kind === 'cut')
+  return ownAmounts(column, expected, isLimit, isAfterCut && isPaid(column)).map(
+    (amount, line) => ({
+      amount,
+      bill: hasBill ? (before[line].bill ?? before[line].amount) : undefined,
+    }),
+  )
+}
+
+function ownAmounts(
+  { cells, shared }: AmountColumn,
+  expected: AmountCell[],
+  isLimit: boolean,
+  isAfterCut: boolean,
+): AmountCell[] {
+  const own = cells.map((cell, line) =>
+    cell === undefined || (cell === 0 && isAfterCut) ? expected[line] : cell,
+  )
+  cells.forEach((cell, line) => {
+    if (!cell) return
+    const lines = linesOfTotal(cells, line, expected)
+    if (lines.length > 1) for (const at of lines) own[at] = expected[at]
+    if (lines.length) return
+    const isMerged = cells[line + 1] === null
+    const isMore = cell > (expected[line] ?? cell)
+    if (shared.has(line))
+      for (const at of gapBeside(cells, line, 1)) own[at] = expected[at] ?? Number.NaN
+    else if (isMore && !isMerged) {
+      const gap = [1, -1]
+        .map((step) => gapBeside(cells, line, step))
+        .find((some) => some.length > 1 && cell < sum(some.map((at) => expected[at] ?? 0)))
+      if (gap) for (const at of gap) own[at] = Number.NaN
+      else if (isLimit) own[line] = expected[line]
+    }
+  })
+  return own
+}
+
+/** The lines that a total adds up: from its own downwards or, where it stands below them, upwards. */
+function linesOfTotal(cells: AmountCell[], line: number, amounts: AmountCell[]): number[] {
+  for (const step of [1, -1]) {
+    const gap = gapBeside(cells, line, step)
+    let total = 0
+    const end = gap.findIndex((at) => {
+      total += amounts[at] ?? 0
+      return isSame(total, cells[line] ?? 0)
+    })
+    if (end >= 0) return gap.slice(0, end + 1)
+  }
+  return []
+}
+
+/** The cell's line, and those next to it whose cells are empty or merged with it. */
+function gapBeside(cells: AmountCell[], line: number, step: number): number[] {
+  const beside = cells[line + step]
+  const lines = [line]
+  // What is merged with a cell above belongs to that one.
+  if (beside === undefined || (beside === null && step > 0))
+    for (let at = line + step; at >= 0 && at < cells.length && cells[at] === beside; at += step)
+      lines.push(at)
+  return lines
+}
+
+/** An invoice may round the tax of each of its goods. */
+function isSame(a: number, b: number): boolean {
+  return Math.abs(a - b) < 0.015
+}
