@@ -12,6 +12,7 @@ import { generateMonth, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { payments } from './support/portal/areas/payments.ts'
 import { salaryImport } from './support/portal/areas/salary-import.ts'
 import { salaryReview } from './support/portal/areas/salary-review.ts'
+import { voucherImport } from './support/portal/areas/voucher-import.ts'
 import { openPortalPage } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
 import { centsOf } from './support/portal/uploads.ts'
@@ -42,6 +43,23 @@ const { button, press, see } = controlsOf(() => app.page)
 const pushLog = () =>
   readFileSync(join(app.instance.userDataRoot, '推送日志', 'push-2025-03-10.log'), 'utf8')
 const pendingPayments = () => portal.of(payments).rows
+
+/** Just what the question names, word by word; answers how many payments are left. */
+function deleteNamedRecords(question: string) {
+  const [, staff, kinds] = /：(实验小学3月份在职)(.*)/.exec(question) ?? assert.fail(question)
+  const isNamed = ({ use_des: summary }: Record<string, string>) =>
+    summary.startsWith(staff) && kinds.split('、').some((kind) => summary.includes(kind))
+  const payable = portal.of(payments)
+  payable.rows = payable.rows.filter((row) => !isNamed(row))
+
+  const [, vouchers] = /凭证列表：2025年3月的(.*)/.exec(question) ?? assert.fail(question)
+  const ledger = portal.of(voucherImport)
+  const numbers = ledger.lines
+    .filter(({ cells }) => vouchers.includes(`“${cells[7]}”`))
+    .map(({ cells }) => cells[2])
+  ledger.lines = ledger.lines.filter(({ cells }) => !numbers.includes(cells[2]))
+  return payable.rows.length
+}
 
 await openPortalPage(app)
 await letClicksPassToasts(app.page)
@@ -143,11 +161,17 @@ test('a month that is deleted and generated again is asked about too', async () 
 test('a push without change in anybody’s pay finds the salary in review, and ends well', async () => {
   portal.behave()
   await press('全部推送')
-  await see(
-    /如「直接支付外部数据」中已有2025年3月的保险记录、凭证列表中已有2025年3月的工资凭证，请先在一体化删除/,
+  await see(/如已有下列记录，请先在一体化全部删除/)
+  const otherPayments = deleteNamedRecords(
+    await app.page.locator('.el-message-box__message').innerText(),
   )
   await press('重新推送')
   await see('推送完成，工资已送审过')
+  const [voucherRows, paymentRows] = ['凭证', '保险导入'].map(
+    (name) => report.sheets.find((sheet) => sheet.name === name)?.rows,
+  )
+  assert.equal(portal.of(voucherImport).lines.length, voucherRows?.length)
+  assert.equal(pendingPayments().length, otherPayments + Number(paymentRows?.length))
 })
 
 test('a run without the tax that lies ready, and with other pay than was reviewed, is asked about', async () => {

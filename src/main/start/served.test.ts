@@ -137,6 +137,7 @@ const CLOSELY_GUARDED: Partial<Record<Permission, string[]>> = {
   ],
 }
 const UNAUDITED = [
+  'monthly-payroll:describe-portal-records',
   'monthly-payroll:explain-missing-tax',
   'monthly-payroll:list-backpay-remarks',
   'reimbursement:invoice:attachFileToRecord',

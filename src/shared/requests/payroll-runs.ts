@@ -2,6 +2,7 @@ import type { MonthCloseResult } from '../payroll/month/month.ts'
 import type { PayrollReportSnapshot } from '../payroll/outputs/report.ts'
 import type {
   PortalPushStatus,
+  PortalRecords,
   PushFileResult,
   PushPreconditionResult,
   PushTarget,
@@ -39,6 +40,15 @@ export const payrollRunsRequests = {
       module: 'payroll',
       permission: 'payroll.submit',
       sensitiveLevel: 'sensitive',
+    },
+  ),
+  /** What must be deleted in the portal before the run's month is pushed again. */
+  describeMonthlyPayrollPortalRecords: request<(runId: number) => PortalRecords>(
+    'monthly-payroll:describe-portal-records',
+    {
+      module: 'payroll',
+      permission: 'payroll.submit',
+      sensitiveLevel: 'internal',
     },
   ),
   recordMonthlyPayrollPushFileResult: request<

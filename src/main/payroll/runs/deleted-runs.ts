@@ -1,6 +1,9 @@
 import { parseJsonRecord } from '../../../shared/json.ts'
-import type { Period } from '../../../shared/periods.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
+import { type Period, samePeriod } from '../../../shared/periods.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
+import { readRivalVersions } from '../../app/rival-versions.ts'
+import { mapMonthlyPayrollRunRow } from './run-row.ts'
 
 /** The rows as they were. Snapshots are large, so the condition, on `before_values`, spares the others. */
 export function listDeletedRuns(
@@ -20,4 +23,16 @@ export function listDeletedRuns(
       [year, month],
     )
     .map(({ run }) => (parseJsonRecord(run) ?? {}) as Row)
+}
+
+/** The deleted ones, and the other PC's versions of those between which a user has yet to choose. */
+export function listRunsOutsideList(
+  db: Connection,
+  period: Period,
+  deletedSql: string,
+): MonthlyPayrollRun[] {
+  const rivals = [...readRivalVersions(db, 'monthly_payroll_runs').values()] as Row[]
+  return [...listDeletedRuns(db, period, deletedSql), ...rivals]
+    .map(mapMonthlyPayrollRunRow)
+    .filter((run) => samePeriod(run, period))
 }

@@ -3,6 +3,7 @@ import { getDatabaseSync } from '../../app/database/index.ts'
 import { handle } from '../../app/requests/index.ts'
 import { findMonthLeftOpen } from './left-open.ts'
 import { listMonthlyPayrollRunListItems } from './list.ts'
+import { describePortalRecords } from './portal-records.ts'
 import { recordMonthlyPayrollPushFileResult } from './push-results.ts'
 import {
   assertMonthlyPayrollRunPushable,
@@ -22,6 +23,7 @@ export function registerPayrollRunsIpc() {
   handle(requests.assertMonthlyPayrollRunPushable, (id) =>
     assertMonthlyPayrollRunPushable(Number(id)),
   )
+  handle(requests.describeMonthlyPayrollPortalRecords, (id) => describePortalRecords(Number(id)))
   handle(requests.updateMonthlyPayrollPushStatus, (id, target, status) =>
     updateMonthlyPayrollPushStatus(Number(id), target, status),
   )

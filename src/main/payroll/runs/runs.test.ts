@@ -19,6 +19,7 @@ import {
 import { fingerprintSalaryTables } from '../../worksheets/salary/index.ts'
 import { saveAutomaticMonthCloseHistory } from '../history/index.ts'
 import { listMonthlyPayrollRunListItems } from './list.ts'
+import { describePortalRecords } from './portal-records.ts'
 import { listPeriodPushFileResults, recordMonthlyPayrollPushFileResult } from './push-results.ts'
 import { assertMonthlyPayrollRunPushable, updateMonthlyPayrollPushStatus } from './push-status.ts'
 import { remarkOnReviewedPay } from './reviewed-pay.ts'
@@ -162,6 +163,24 @@ test('what a deleted run or a restored backup no longer tells may still be in th
     [judge(6), judge(7)],
     [{ ok: true, untracedTargets: ['insurance', 'voucher'] }, { ok: true }],
   )
+})
+
+test('before a further push all is named that earlier ones brought, a deleted run’s too', async () => {
+  const paying = (...summaries: string[]) => {
+    const rows = summaries.map((summary) => ['', '', '', '', `实验小学3月份${summary}`, 10])
+    const [vouchers] = sampleSnapshot().sheets
+    return { sheets: [vouchers, { name: '保险导入', columns: [], rows }] }
+  }
+  const pushed = { insurance_push_status: 'failed' }
+  await deleteMonthlyPayrollRun(
+    storeRun(pushed, paying('校聘医保等四险单位', '在职个人所得税（个人）')),
+  )
+  storeRun({}, paying('在职工伤保险（单位）'))
+  const run = storeRun({}, paying('在职医保、失业保险（个人）', '在职医保、生育保险（单位）'))
+  assert.deepEqual(describePortalRecords(run), {
+    insurance: '实验小学3月份在职医保、失业保险、生育保险、个人所得税；实验小学3月份校聘医保等四险',
+    voucher: '2025年3月的“本月工资”和“五险一金、个税等”',
+  })
 })
 
 const pays = (...amounts: number[]) =>

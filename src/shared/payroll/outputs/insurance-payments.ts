@@ -30,6 +30,7 @@ const COLUMN_WIDTHS = {
 }
 const SUMMARY_COLUMN = 4
 const AMOUNT_COLUMN = 5
+const SIDES = /（个人）|（单位）|个人$|单位$/g
 
 const DECLARED_ITEMS: InsuranceCategory[] = [
   '养老保险个人',
@@ -69,6 +70,22 @@ export function buildInsurancePaymentSheet(figures: VoucherSheetInput): ReportSh
     ...['', '', '', '是'],
   ])
   return tableSheet('保险导入', COLUMN_WIDTHS, mergeInsurancePaymentRows(rows, prefix))
+}
+
+/**
+ * What a clerk looks for in the portal's list: 实验小学3月份在职养老保险、住房公积金. Each kind stands there
+ * once, whoever bears it.
+ */
+export function describePayments(rows: readonly ReportRow[]): string {
+  const summaries = rows.map((row) => String(row[SUMMARY_COLUMN]).replace(SIDES, ''))
+  const byStaff = Map.groupBy(
+    summaries,
+    (summary) => summary.match(/^.*?月份(在职|校聘)/)?.[0] ?? '',
+  )
+  return Array.from(byStaff, ([staff, ofStaff]) => {
+    const kinds = ofStaff.flatMap((summary) => summary.slice(staff.length).split('、'))
+    return staff + distinct(kinds).join('、')
+  }).join('；')
 }
 
 function stripCountyPrefixFromUnitName(unitFullName: string): string {
@@ -136,7 +153,7 @@ function readPayment(row: ReportRow, prefix: string) {
     cohort: item.startsWith('校聘') ? '校聘' : '在职',
     side: item.includes('个人') ? '个人' : '单位',
     family: familyOf(item),
-    label: item.replace(/^校聘|（个人）|（单位）|个人$|单位$/g, ''),
+    label: item.replace(/^校聘/, '').replace(SIDES, ''),
   }
 }
 

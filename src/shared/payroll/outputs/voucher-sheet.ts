@@ -1,10 +1,12 @@
 import type { UnitSettings } from '../../app/settings.ts'
 import { formatLocalDate, lastDayOfMonth } from '../../dates.ts'
+import { distinct } from '../../lists.ts'
 import { sumMoney } from '../../money.ts'
+import { formatMonthKeyZh } from '../../periods.ts'
 import { INSURANCE_ATTACHMENT_PAGES } from './attachment-pages.ts'
 import { type CodeAndName, ECONOMIC_CLASSES as ECON } from './economic-classes.ts'
 import { type InsuranceCategory, sumSocialItemCategory } from './insurance-items.ts'
-import type { ReportSheet } from './report.ts'
+import type { ReportRow, ReportSheet } from './report.ts'
 import {
   activeAmount,
   assertUnitMayBookSchoolHire,
@@ -84,6 +86,19 @@ export function buildVoucherSheet(
     columns: [...VOUCHER_IMPORT_COLUMNS],
     rows: lines.map((line) => voucherLineToRow(line, date)),
   }
+}
+
+/** By the words of its largest line, which are also what a clerk calls the voucher. */
+export function describeVouchers(rows: readonly ReportRow[]): string {
+  const [date, subject, summary] = ['凭证日期', '会计科目编码', '摘要'].map((column) =>
+    VOUCHER_IMPORT_COLUMNS.indexOf(column),
+  )
+  const totals = rows.filter((row) => row[subject] === SUBJECTS.grant[0])
+  const byMonth = Map.groupBy(totals, (row) => String(row[date]).slice(0, 7))
+  return Array.from(byMonth, ([month, ofMonth]) => {
+    const names = distinct(ofMonth.map((row) => `“${row[summary]}”`))
+    return `${formatMonthKeyZh(month)}的${names.join('和')}`
+  }).join('；')
 }
 
 function salaryFinancialEntries(figures: VoucherSheetInput): Entry[] {

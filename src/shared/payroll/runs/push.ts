@@ -39,6 +39,9 @@ export interface PeriodPushFileResult extends PushFileResult {
   runId: number
 }
 
+/** What pushes of a month bring to the lists in the portal, in the words of its 摘要. */
+export type PortalRecords = Record<Exclude<PushTarget, 'salary'>, string>
+
 export type PushPreconditionResult =
   | {
       ok: true

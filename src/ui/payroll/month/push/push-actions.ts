@@ -13,7 +13,7 @@ import { confirmDeed, showNotice, showToast } from '../../../kit/index.ts'
 import { pushLoggerAppend } from '../../../portal/index.ts'
 import { refreshImportFilesBeforePush, useRunDeed } from '../runs/run-actions.ts'
 import { enqueuePortalPush, refusesWhilePushing, whilePreparingPush } from './push-hand-off.ts'
-import { repeatQuestion, targetNames } from './push-question.ts'
+import { findRepeatedTargets, repeatQuestion, targetNames } from './push-question.ts'
 import { buildPushSteps, hasPushFiles, runPushLabel } from './push-steps.ts'
 
 const MOST_ISSUES_SHOWN = 6
@@ -143,7 +143,10 @@ async function confirmRunPushable(
     await salaryApi.explainMissingMonthlyPayrollTax(run.id),
     answer.reviewedPayRemark,
   ]
-  const repeat = repeatQuestion(run, runsOfMonth, targets, answer.untracedTargets)
+  const repeated = findRepeatedTargets(run, runsOfMonth, targets, answer.untracedTargets)
+  const repeat =
+    repeated.length &&
+    repeatQuestion(run, repeated, await salaryApi.describeMonthlyPayrollPortalRecords(run.id))
   const doubts = [...wrongPay, repeat].flatMap((doubt) => doubt || [])
   const box = wrongPay.some(Boolean)
     ? { title: '推送前请核对', deed: '继续推送' }

@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { PortalPushStatus } from '../../../../shared/payroll/runs/push.ts'
-import { repeatQuestion } from './push-question.ts'
+import { findRepeatedTargets, repeatQuestion } from './push-question.ts'
 
 const run = (salary: PortalPushStatus, insurance: PortalPushStatus) =>
   ({
-    year: 2025,
-    month: 2,
     salaryPushStatus: salary,
     insurancePushStatus: insurance,
     voucherPushStatus: 'success',
@@ -20,7 +18,7 @@ const cases: [string, own: typeof fresh, earlier: typeof fresh, RegExp][] = [
     'needs a repeat',
     run('not-pushed', 'needs-repush'),
     fresh,
-    /^保险已经推送过或标记为需要重推，.*已有2025年2月的保险记录，请先在一体化删除/,
+    /^保险已经推送过或标记为需要重推，.*如已有下列记录，.*删除.*\n「直接支付外部数据」：保险摘要$/,
   ],
   ['a salary alone, which replaces', run('success', 'not-pushed'), fresh, /推送状态。$/],
   ['an unknown result', run('not-pushed', 'failed'), fresh, /^保险本月已经推送过或结果未确认，/],
@@ -28,5 +26,8 @@ const cases: [string, own: typeof fresh, earlier: typeof fresh, RegExp][] = [
   ['both rules', run('queued', 'success'), fresh, /^工资、保险本月/],
 ]
 for (const [name, own, earlier, question] of cases)
-  test(`the question before a push: ${name}`, () =>
-    assert.match(repeatQuestion(own, [earlier], ['salary', 'insurance']) ?? '', question))
+  test(`the question before a push: ${name}`, () => {
+    const repeated = findRepeatedTargets(own, [earlier], ['salary', 'insurance'])
+    const records = { insurance: '保险摘要', voucher: '凭证摘要' }
+    assert.match(repeated.length ? repeatQuestion(own, repeated, records) : '', question)
+  })
