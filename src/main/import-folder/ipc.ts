@@ -4,7 +4,7 @@ import { handle } from '../app/requests/index.ts'
 import { readUnitSettings } from '../app/settings/index.ts'
 import { filterPersonnelExpensePlanRows } from '../portal/index.ts'
 import { readPersonnelFundingTableFromFolder } from './funding-table.ts'
-import { explainMissingTax } from './missing-tax.ts'
+import { explainNewerSources } from './newer-sources.ts'
 import { switchToSourceVersion } from './sources.ts'
 import { clearImportWatcherLogs, getImportWatcherStatus, openImportWatchFolder } from './status.ts'
 import { getImportWatchFolderPath } from './watcher.ts'
@@ -16,7 +16,7 @@ export function registerImportWatcherIpc() {
   handle(requests.setMonthlyPayrollSourceVersionCurrent, (id) =>
     switchToSourceVersion(Number(id), getImportWatchFolderPath()),
   )
-  handle(requests.explainMissingMonthlyPayrollTax, (runId) => explainMissingTax(Number(runId)))
+  handle(requests.explainNewerMonthlyPayrollSources, (runId) => explainNewerSources(Number(runId)))
   handle(requests.getPersonnelExpensePlanPrefill, async (options) =>
     filterPersonnelExpensePlanRows(
       await readPersonnelFundingTableFromFolder(getImportWatchFolderPath(), options),

@@ -1,19 +1,15 @@
 import assert from 'node:assert/strict'
-import { rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { utimesSync, writeFileSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { openBusiness } from '../../../tests/support/business.ts'
-import { sampleRunRow, sampleSnapshot } from '../../../tests/support/payroll-runs.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 import { salarySheets, taxRows } from '../../../tests/support/source-files.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
-import type { ReviewCheck } from '../../shared/payroll/outputs/report.ts'
-import { insertRow } from '../app/database/index.ts'
 import { importFolderPath } from '../app/instance/index.ts'
 import {
   listMonthlyPayrollSourceVersions,
   registerMonthlyPayrollSources,
 } from '../payroll/sources/index.ts'
-import { explainMissingTax } from './missing-tax.ts'
 import {
   detectMonthlyPayrollSourceKind,
   detectMonthlyPayrollSources,
@@ -55,29 +51,6 @@ test('what is pasted into a salary workbook does not hide it', async () => {
     assert.equal(await detectMonthlyPayrollSourceKind(file), kind, name)
     assert.equal(await routeFeatureInputFile(file), kind ? '工资报账' : '社保个税', name)
   }
-})
-
-test('a run without tax is told of the tax file of its month, and of no other', async () => {
-  const explain = (month: number, status: string, columns = {}) => {
-    const snapshot = sampleSnapshot()
-    const check = { key: 'backpay-tax-total', status } as ReviewCheck
-    snapshot.reconciliation?.checks.push(check)
-    const row = sampleRunRow({ month, ...columns }, snapshot)
-    return explainMissingTax(insertRow(business.db, 'monthly_payroll_runs', row))
-  }
-  const place = (tax: number) =>
-    writeFileSync(
-      importFolderPath('个税.xlsx'),
-      workbookBytes({ 个税: taxRows(inventSchool(), () => tax) }),
-    )
-  assert.equal(await explain(3, 'not_run'), null)
-  place(15)
-  assert.match(`${await explain(3, 'not_run')}`, /“个税.xlsx”，税额合计 15.00 元。请先重新点/)
-  assert.match(`${await explain(3, 'not_run', { archived_at: '2025-03-31' })}`, /请先反月结/)
-  assert.deepEqual([await explain(3, 'passed'), await explain(4, 'not_run')], [null, null])
-  place(0)
-  assert.equal(await explain(3, 'not_run'), null)
-  rmSync(importFolderPath('个税.xlsx'))
 })
 
 test('a switch back outlasts everything but another newest file', async () => {

@@ -138,7 +138,7 @@ const CLOSELY_GUARDED: Partial<Record<Permission, string[]>> = {
 }
 const UNAUDITED = [
   'monthly-payroll:describe-portal-records',
-  'monthly-payroll:explain-missing-tax',
+  'monthly-payroll:explain-newer-sources',
   'monthly-payroll:list-backpay-remarks',
   'reimbursement:invoice:attachFileToRecord',
   'reimbursement:invoice:getPendingFiles',

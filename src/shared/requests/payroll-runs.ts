@@ -33,9 +33,9 @@ export const payrollRunsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
-  /** Why the run must be made again before it is pushed: a tax file that it lacks has come since. */
-  explainMissingMonthlyPayrollTax: request<(runId: number) => string | null>(
-    'monthly-payroll:explain-missing-tax',
+  /** Why the run must be made again before it is pushed: a source file has come or changed since. */
+  explainNewerMonthlyPayrollSources: request<(runId: number) => string | null>(
+    'monthly-payroll:explain-newer-sources',
     {
       module: 'payroll',
       permission: 'payroll.submit',

@@ -173,6 +173,8 @@ class RandomMonths {
     const ask = (name: string, ...values: unknown[]) =>
       pc.request(`monthly-payroll:${name}`, id, ...values)
     assert.ok((await ask('assert-pushable')).ok)
+    // Made with all files, and they have not changed since.
+    if (isSmooth) assert.equal(await ask('explain-newer-sources'), null)
     const files = await this.#prepareFiles(id)
     const inDoubt: PortalFile[] = []
     for (const file of files) {

@@ -16,7 +16,7 @@ export {
 export { registerPayrollSourcesIpc } from './ipc.ts'
 export { assertIntegratedTablesMatchPeriod, assertProcessablePeriod } from './periods.ts'
 export { parseSalaryWorkbook, parseSalaryWorkbookToPay } from './salary-workbook.ts'
-export { isFileOfVersion } from './same-source.ts'
+export { isCorrectionOfVersion, isFileOfVersion } from './same-source.ts'
 export { type ImportFile, monthsWithoutSourceFile } from './set-aside.ts'
 export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'
 export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'

@@ -70,8 +70,8 @@ async function prepareFullPush(
   const pending = targets.filter((target) => !skipped.includes(target))
   const skipSendReview = run.salaryReviewStatus === 'success'
   if (!pending.length && skipSendReview) {
-    const missingTax = await salaryApi.explainMissingMonthlyPayrollTax(run.id)
-    if (missingTax) return void (await showNotice('warning', '没有推送', missingTax, '知道了'))
+    const oldAmounts = await salaryApi.explainNewerMonthlyPayrollSources(run.id)
+    if (oldAmounts) return void (await showNotice('warning', '没有推送', oldAmounts, '知道了'))
     return void showToast(
       'info',
       '这条记录的推送和工资送审都已完成，无需再全部推送；要重推某一项请用对应的单项推送按钮',
@@ -140,7 +140,7 @@ async function confirmRunPushable(
     return false
   }
   const wrongPay = [
-    await salaryApi.explainMissingMonthlyPayrollTax(run.id),
+    await salaryApi.explainNewerMonthlyPayrollSources(run.id),
     answer.reviewedPayRemark,
   ]
   const repeated = findRepeatedTargets(run, runsOfMonth, targets, answer.untracedTargets)
