@@ -88,14 +88,24 @@ test('an exclusive call waits for running requests, background reads wait for it
   ])
 })
 
-test('a background read waits for the automatic sync, and for no other refusal', async () => {
-  const refusals = [refusalDuring(SYNC_LABEL), '', '当前用户缺少权限：payroll.edit', '']
+test('a background read waits for the longest automatic sync, and for no other refusal', async (t) => {
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'] })
+  const refusals = [
+    ...Array(100).fill(refusalDuring(SYNC_LABEL)),
+    '',
+    '当前用户缺少权限：payroll.edit',
+  ]
   async function read() {
     const refusal = refusals.shift()
     if (refusal) throw new Error(refusal)
     return '在职工资'
   }
-  assert.equal(await callInBackground(read), '在职工资')
+  const reading = callInBackground(read)
+  while (refusals.length > 1) {
+    await new Promise(setImmediate)
+    t.mock.timers.tick(1000)
+  }
+  assert.equal(await reading, '在职工资')
   await assert.rejects(callInBackground(read), /缺少权限/)
 })
 

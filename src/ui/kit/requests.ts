@@ -45,18 +45,20 @@ export async function callExclusively<Values extends unknown[], Answer>(
   }
 }
 
-/** For polls and other reads that can wait until an exclusive call or a sync has ended. */
+/**
+ * For polls and other reads that can wait until an exclusive call or a sync has ended. However long
+ * that takes: many pages would go on without the answer, as if there were nothing to read.
+ */
 export async function callInBackground<Values extends unknown[], Answer>(
   method: Method<Values, Answer>,
   ...values: Values
 ): Promise<Answer> {
-  const deadline = Date.now() + LONGEST_WAIT_MS
   while (true) {
     while (exclusiveCalls > 0) await pause(LOOK_AGAIN_MS)
     try {
       return await method(...values)
     } catch (error) {
-      if (messageOf(error) !== refusalDuring(SYNC_LABEL) || Date.now() > deadline) throw error
+      if (messageOf(error) !== refusalDuring(SYNC_LABEL)) throw error
       await pause(ASK_AGAIN_MS)
     }
   }

@@ -14,7 +14,7 @@ import {
   unitKeyOf,
 } from '../../shared/portal/partitions.ts'
 import { salaryApi } from '../bridge.ts'
-import { showToast } from '../kit/index.ts'
+import { callInBackground, showToast } from '../kit/index.ts'
 import { hasPermission } from '../state/index.ts'
 import type { ScriptText } from './script-text.ts'
 import { waitFor, withTimeout } from './scripts/common/waiting.ts'
@@ -66,7 +66,8 @@ export function businessPartition(): string {
 export async function refreshUnitKey() {
   try {
     if (hasPermission('payroll.edit'))
-      unitKey = unitKeyOf((await salaryApi.getUnitSettings()).unitImportCode) || unitKey
+      unitKey =
+        unitKeyOf((await callInBackground(salaryApi.getUnitSettings)).unitImportCode) || unitKey
   } catch (error) {
     console.warn('读取单位设置失败，继续使用通用 Key 标签', error)
   }
@@ -97,7 +98,7 @@ export function openPortalTab(url: string, look: Partial<PortalTab> = {}) {
 }
 
 export async function openExternalSiteTab({ key, name }: ExternalSite) {
-  const urls = await salaryApi.getExternalSiteUrls().catch((error) => {
+  const urls = await callInBackground(salaryApi.getExternalSiteUrls).catch((error) => {
     console.warn('读取外部站点网址失败，使用默认网址', error)
     return defaultExternalSiteUrls()
   })

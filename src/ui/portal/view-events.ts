@@ -23,9 +23,13 @@ export function registerPushLogWriter(writer: typeof writePushLog) {
   writePushLog = writer
 }
 
+let lastAppend = Promise.resolve()
 const relayToDailyLog = createConsoleRelay((line) => {
-  if (hasPermission('core.write'))
-    callInBackground(salaryApi.appendAppLog, 'webview', line).catch(() => {})
+  if (!hasPermission('core.write')) return
+  // One after the other: during a sync each would go on asking by itself.
+  lastAppend = lastAppend
+    .then(() => callInBackground(salaryApi.appendAppLog, 'webview', line))
+    .catch(() => {})
 })
 
 export function handlePortalConsoleMessage(text: string, level: number) {

@@ -9,7 +9,7 @@ import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
 import { payrollPeriodKey } from '../../../../shared/periods.ts'
 import type { PortalPushItem } from '../../../../shared/portal/push-items.ts'
 import { salaryApi } from '../../../bridge.ts'
-import { showToast } from '../../../kit/index.ts'
+import { callInBackground, showToast } from '../../../kit/index.ts'
 import { pushLoggerAppend } from '../../../portal/index.ts'
 import { kilobytes } from './push-hand-off.ts'
 
@@ -55,11 +55,9 @@ export async function buildPushSteps(run: MonthlyPayrollRun, targets: readonly P
 async function buildVoucherPushStep(run: MonthlyPayrollRun, label: string): Promise<Step[]> {
   const file = await salaryApi.readVoucherXlsx(run.voucherImportPath ?? '')
   if (!file.ok) throw new Error(`读取凭证 xlsx 失败：${file.reason}`)
-  const unit = await salaryApi
-    .getUnitSettings()
-    .catch((error) =>
-      console.warn('读取单位设置失败，凭证推送继续使用历史记录单位名称校验账套', error),
-    )
+  const unit = await callInBackground(salaryApi.getUnitSettings).catch((error) =>
+    console.warn('读取单位设置失败，凭证推送继续使用历史记录单位名称校验账套', error),
+  )
   const item: PortalPushItem = {
     kind: 'voucher',
     label,
