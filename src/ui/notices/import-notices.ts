@@ -2,7 +2,7 @@ import { computed, shallowRef } from 'vue'
 import type { ImportWatcherStatus } from '../../shared/import-folder/import-watcher.ts'
 import type { WorkflowRunResult } from '../../shared/worksheets/workflows.ts'
 import { salaryApi } from '../bridge.ts'
-import { callInBackground, latestOnly, showError, showToast } from '../kit/index.ts'
+import { callInBackground, showError, showToast } from '../kit/index.ts'
 import { hasPermission } from '../state/index.ts'
 import {
   type ImportNotice,
@@ -26,7 +26,9 @@ export const notices = computed(() => [
 
 /** Keys of the logs that were announced or lay there before; undefined until the first read. */
 let seen: Set<string> | undefined
-const reads = latestOnly()
+let lastAsked = 0
+let lastShown = 0
+let freshLook: Promise<void> | undefined
 let unansweredReads = 0
 let poll: ReturnType<typeof setInterval> | undefined
 
@@ -37,13 +39,26 @@ export function onFilesImported(listener: (typeof importListeners)[number]): voi
   importListeners.push(listener)
 }
 
-/** Without `isFresh` the answer comes at once, and may not know of the newest files yet. */
-export async function readImportWatcherStatus({ isFresh = false } = {}): Promise<void> {
-  const isLatest = reads.begin()
+/**
+ * Without `isFresh` the answer comes at once, and may not know of the newest files yet. So such a
+ * look joins a fresh one that is under way: its answer would take the place of the better one.
+ */
+export function readImportWatcherStatus({ isFresh = false } = {}): Promise<void> {
+  if (!isFresh) return freshLook ?? lookIntoFolder(false)
+  const look = lookIntoFolder(true).finally(() => {
+    if (freshLook === look) freshLook = undefined
+  })
+  freshLook = look
+  return look
+}
+
+async function lookIntoFolder(isFresh: boolean): Promise<void> {
+  const number = ++lastAsked
   unansweredReads += 1
   try {
     const status = await callInBackground(salaryApi.getImportWatcherStatus, isFresh)
-    if (!isLatest()) return
+    if (number < lastShown) return
+    lastShown = number
     importWatcher.value = status
     await announceNewImportLogs(importNotices(status))
   } finally {
@@ -65,15 +80,17 @@ export function stopWatcherPoll(): void {
 }
 
 export function forgetNotices(): void {
-  reads.begin()
+  lastShown = ++lastAsked
+  freshLook = undefined
   workflowNotices.value = []
   importWatcher.value = undefined
 }
 
 export async function clearImportNotices(): Promise<void> {
   try {
+    await freshLook?.catch(() => {})
     const status = await salaryApi.clearImportWatcherLogs()
-    reads.begin()
+    lastShown = ++lastAsked
     workflowNotices.value = []
     seen = new Set(importNotices(status).map(noticeKey))
     importWatcher.value = status
