@@ -220,7 +220,7 @@ test('who may only look sees the report, and no button that would be refused', a
     assert.equal(await button(name).count(), 0, name)
 })
 
-test('the pages of a workbook are not counted when the salary tables give the amounts', async () => {
+test('nothing starts from a workbook before it is read that the salary tables give the amounts', async () => {
   await app.login()
   await app.request('monthly-payroll:settings:set', { dataSourceMode: 'integrated' })
   await page.reload()
@@ -228,8 +228,22 @@ test('the pages of a workbook are not counted when the salary tables give the am
   page.on('request', (request) => asked.push(request.postData() ?? ''))
   const answerMode = await holdRequests(page, 'monthly-payroll:settings:get')
   await press('工资业务')
-  await see(/^Excel：工资/)
+  await see(app.instance.importFolder)
+  await press('工资报账')
   await answerMode()
-  await see(/^本地：/)
+  await see(/权威来源：本地工资数据；/)
   assert.doesNotMatch(asked.join(), /prewarm-print-summary/)
+})
+
+test('工资报账 goes by what lay in the folder when it was pressed', async () => {
+  const lookAfresh = await holdRequests(page, '"import-watcher:get-status",true')
+  const endLogin = await holdRequests(page, 'app:list-workflows')
+  await page.reload()
+  await press('工资业务')
+  await press('工资报账')
+  // The login ends with a quick look, which may not know of the newest files.
+  await endLogin()
+  rmSync(input.taxWorkbookPath as string)
+  await lookAfresh()
+  await see('权威来源：本地工资数据；本次将处理：工资、社保')
 })

@@ -3,8 +3,8 @@ import { salaryApi } from '../bridge.ts'
 import { callInBackground, latestOnly, showError } from '../kit/index.ts'
 import { hasPermission } from './session.ts'
 
-/** Whether the unit has school-hired staff; a setting of the unit. */
-export const hasTemporaryStaff = ref(false)
+/** Whether the unit has school-hired staff; a setting of the unit, and undefined until it is read. */
+export const hasTemporaryStaff = ref<boolean>()
 
 const reads = latestOnly()
 
@@ -21,5 +21,5 @@ export async function loadTemporaryStaffSwitch(): Promise<void> {
 
 export function forgetTemporaryStaffSwitch(): void {
   reads.begin()
-  hasTemporaryStaff.value = false
+  hasTemporaryStaff.value = undefined
 }

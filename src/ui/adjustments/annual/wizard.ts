@@ -8,7 +8,13 @@ import type { ExcelFileChoice } from '../../../shared/adjustments/files.ts'
 import type { AnnualAdjustmentSourceDetection } from '../../../shared/import-folder/import-watcher.ts'
 import type { DataSourceMode } from '../../../shared/payroll/month/input.ts'
 import { salaryApi } from '../../bridge.ts'
-import { callExclusively, latestOnly, showToast, useDeed } from '../../kit/index.ts'
+import {
+  callExclusively,
+  callInBackground,
+  latestOnly,
+  showToast,
+  useDeed,
+} from '../../kit/index.ts'
 import { hasPermission, raiseRefreshKey, refreshKey } from '../../state/index.ts'
 
 export type Wizard = ReturnType<typeof useWizard>
@@ -16,7 +22,7 @@ export type Materials = ReturnType<typeof useMaterials>
 
 /** What the user chose counts before what lies in the import folder. */
 export function useMaterials(detected: () => AnnualAdjustmentSourceDetection | undefined) {
-  const mode = ref<DataSourceMode>('salary-workbook')
+  const mode = ref<DataSourceMode>()
   const skipsHousing = ref(false)
   const chosen = reactive<{ salary?: ExcelFileChoice; housing?: ExcelFileChoice }>({})
 
@@ -32,16 +38,19 @@ export function useMaterials(detected: () => AnnualAdjustmentSourceDetection | u
     }
   })
 
-  // Without the settings the wizard still works, from a workbook.
-  const readMode = () =>
-    salaryApi.getMonthlyPayrollSettings().then(({ dataSourceMode }) => {
-      mode.value = dataSourceMode
-    }, console.warn)
-  if (hasPermission('payroll.edit')) watch(refreshKey, readMode, { immediate: true })
+  async function readMode(): Promise<DataSourceMode> {
+    const { dataSourceMode } = await callInBackground(salaryApi.getMonthlyPayrollSettings)
+    mode.value = dataSourceMode
+    return dataSourceMode
+  }
+  // The preview asks again where this has failed.
+  if (hasPermission('payroll.edit'))
+    watch(refreshKey, () => readMode().catch(console.warn), { immediate: true })
 
   return reactive({
     skipsHousing,
     request,
+    readMode,
     salaryName: computed(() => chosen.salary?.fileName ?? detected()?.salaryWorkbookName),
     housingName: computed(() => chosen.housing?.fileName ?? detected()?.housingAccountWorkbookName),
     warnings: computed(() =>
@@ -70,12 +79,14 @@ export function useWizard(materials: Materials) {
     result.value = undefined
     isConfirmed.value = false
   }
-  watch(() => JSON.stringify(materials.request), reset)
+  watch(() => JSON.stringify(materials.request), reset, { flush: 'sync' })
 
   const previewing = useDeed('预览社保基数失败', async () => {
+    const dataSourceMode = materials.request.dataSourceMode ?? (await materials.readMode())
     if (materials.warnings.length) return showToast('warning', materials.warnings[0])
     const isCurrent = calls.begin()
-    const answer = await callExclusively(salaryApi.previewSocialInsuranceBase, materials.request)
+    const request = { ...materials.request, dataSourceMode }
+    const answer = await callExclusively(salaryApi.previewSocialInsuranceBase, request)
     if (!isCurrent()) return
     batchChoices.value = Object.fromEntries(
       answer.manualChanges.map((change) => [batchChoiceKey(change), change.defaultBatchCode]),

@@ -51,8 +51,8 @@ export function useMonthState() {
   const period = computed(() => viewedPeriodOf(monthView.value, currentMonth.value))
   const monthKey = computed(() => payrollPeriodKey(period.value))
   const isCurrentMonth = computed(() => samePeriod(period.value, currentMonth.value))
-  const dataSourceMode = ref<DataSourceMode>('salary-workbook')
-  const isModeRead = ref(false)
+  /** The unit's choice. Until it is read, nothing may start from either source. */
+  const dataSourceMode = ref<DataSourceMode>()
 
   const loadedRuns = ref<MonthlyPayrollRunListItem[]>([])
   const runsLoading = ref(true)
@@ -85,7 +85,8 @@ export function useMonthState() {
   const activities = shallowReactive(new Set<{ text: string }>())
   /** Ends when the month that came into view last has been read. */
   let monthLoad: Promise<void> | undefined
-  const [runReads, versionReads, reportReads, modeReads] = Array.from({ length: 4 }, latestOnly)
+  let modeRead = Promise.resolve()
+  const [runReads, versionReads, reportReads] = Array.from({ length: 3 }, latestOnly)
 
   /** A failure keeps the runs as they were, and is shown above them. */
   async function reloadRuns(): Promise<void> {
@@ -120,22 +121,23 @@ export function useMonthState() {
     }
   }
 
+  /** One read after the other, so that the last one counts. */
   async function reloadDataSourceMode() {
     if (!hasPermission('payroll.edit')) return
-    const isLatest = modeReads.begin()
-    try {
-      const mode = await readDataSourceMode()
-      if (!isLatest()) return
-      dataSourceMode.value = mode
-      isModeRead.value = true
-    } catch (error) {
-      showError(error, '读取月结业务配置失败')
-    }
+    modeRead = modeRead.then(readDataSourceMode).then(
+      (mode) => {
+        dataSourceMode.value = mode
+      },
+      (error) => showError(error, '读取月结业务配置失败'),
+    )
+    await modeRead
   }
 
   /** The poll may be seconds behind the folder: what acts on `sources` looks for itself first. */
-  function detectSources(): Promise<void> {
-    return during('正在检测监控文件夹…', readImportWatcherStatus({ isFresh: true }))
+  async function detectSources(): Promise<void> {
+    const detections = [readImportWatcherStatus({ isFresh: true })]
+    if (!dataSourceMode.value) detections.push(reloadDataSourceMode())
+    await during('正在检测监控文件夹…', Promise.all(detections))
   }
 
   function reload() {
@@ -219,7 +221,6 @@ export function useMonthState() {
     isClosed,
     isProcessable: computed(() => (isCurrentMonth.value || isLeftOpen.value) && !isClosed.value),
     dataSourceMode,
-    isModeRead,
     runs,
     runsLoading,
     runsFailure,

@@ -8,11 +8,14 @@ export function processedItems({ social, tax }: ResolvedSources): string[] {
   return ['工资', ...(social.path ? ['社保'] : []), ...(tax.path ? ['个税'] : [])]
 }
 
-export function sourceTagText(mode: DataSourceMode, sources: ResolvedSources): string {
+export function sourceTagText(mode: DataSourceMode | undefined, sources: ResolvedSources): string {
   return `${mode === 'salary-workbook' ? 'Excel' : '本地'}：${processedItems(sources).join('+')}`
 }
 
-export function sourceFileRows(mode: DataSourceMode, { salary, social, tax }: ResolvedSources) {
+export function sourceFileRows(
+  mode: DataSourceMode | undefined,
+  { salary, social, tax }: ResolvedSources,
+) {
   const rows = [
     {
       ...salary,
@@ -32,7 +35,7 @@ export function sourceFileRows(mode: DataSourceMode, { salary, social, tax }: Re
     },
     { ...tax, label: '个税计算表', isRequired: false, hint: '未检测到时跳过个税扣款和补发工资' },
   ]
-  return mode === 'salary-workbook' ? rows : rows.slice(1)
+  return mode === 'integrated' ? rows.slice(1) : rows
 }
 
 export interface ScopeRow {

@@ -173,6 +173,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
   async function confirmProcessScope(): Promise<boolean> {
     await month.detectSources()
     const { dataSourceMode, sources } = month
+    if (!dataSourceMode) return false
     const input = buildWorkflowInput()
     let inspection: SourcePeriodInspection = {}
     try {

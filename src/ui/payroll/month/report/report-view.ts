@@ -42,7 +42,7 @@ export function useReportView(
     () =>
       month.report?.dataSourceMode ?? month.displayedRun?.dataSourceMode ?? month.dataSourceMode,
   )
-  const salarySource = computed(() => resolveSalaryPrintSource(mode.value, month))
+  const salarySource = computed(() => mode.value && resolveSalaryPrintSource(mode.value, month))
   const sheets = computed(() => schoolHire.sheets.map(normalizeReportSheet))
   const tabs = computed(() => [
     ...reportTabs(sheets.value, month.report && salarySource.value && mode.value),
@@ -160,7 +160,7 @@ export function useReportView(
   })
 
   watch(
-    [() => month.sources.salary.path, () => month.isModeRead && month.dataSourceMode],
+    [() => month.sources.salary.path, () => month.dataSourceMode],
     ([salaryWorkbookPath, dataSourceMode]) => {
       if (!salaryWorkbookPath || dataSourceMode !== 'salary-workbook') return
       const files = { salaryWorkbookPath, taxWorkbookPath: month.sources.tax.path }

@@ -95,7 +95,10 @@ export function voucherFields(
 }
 
 /** The pages that are attached to the salary voucher. */
-export function salaryAttachmentPages(mode: DataSourceMode, { items }: PrintPageSummary): number {
+export function salaryAttachmentPages(
+  mode: DataSourceMode | undefined,
+  { items }: PrintPageSummary,
+): number {
   const labels = ['工资表', '遗补', '退休房补', '退休工资']
   return items
     .filter(({ label }) => mode === 'integrated' || labels.includes(label))

@@ -4,7 +4,7 @@ import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import type { TemporaryPayrollReconciliationReport as Report } from '../../../../shared/temp-payroll/reconciliation.ts'
 import { salaryApi } from '../../../bridge.ts'
 import { callExclusively, callInBackground, latestOnly, showError } from '../../../kit/index.ts'
-import { hasTemporaryStaff, refreshKey } from '../../../state/index.ts'
+import { hasTemporaryStaff, loadTemporaryStaffSwitch, refreshKey } from '../../../state/index.ts'
 import { watchSyncChanges } from '../../../sync/index.ts'
 import type { MonthState } from '../month-state.ts'
 
@@ -18,21 +18,27 @@ export function useSchoolHireInsurance(month: MonthState) {
   /** One count for both, so that the report always belongs to the ledger on view. */
   const reads = latestOnly()
 
-  async function loadLedger(): Promise<void> {
+  /** Answers whether it is now known if the month has a ledger. */
+  async function loadLedger(): Promise<boolean> {
     const isLatest = reads.begin()
     const period = month.monthKey
     isReconciling.value = false
-    if (!hasTemporaryStaff.value) return forget()
+    if (!hasTemporaryStaff.value) {
+      forget()
+      return hasTemporaryStaff.value === false
+    }
     try {
       const view = await callInBackground(salaryApi.getTemporaryPayrollLedger, { period })
-      if (!isLatest()) return
+      if (!isLatest()) return false
       if (view.period !== period) throw new Error('校聘本地台账返回的所属月份不一致，请刷新检测')
       hasLedger.value = view.importVersion > 0
       report.value = view.lastReconciliation?.report as Report | undefined
+      return true
     } catch (error) {
-      if (!isLatest()) return
+      if (!isLatest()) return false
       forget()
       showError(error, '校聘本地台账读取失败')
+      return false
     }
   }
 
@@ -43,6 +49,8 @@ export function useSchoolHireInsurance(month: MonthState) {
 
   /** Answers whether the regular reports may be generated. */
   async function reconcileSchoolHire(): Promise<boolean> {
+    if (hasTemporaryStaff.value === undefined) await loadTemporaryStaffSwitch()
+    if (!(await loadLedger())) return false
     if (!hasLedger.value || !declarationPath.value) return true
     const isLatest = reads.begin()
     isReconciling.value = true
