@@ -152,6 +152,8 @@ test('删除 takes the invoice that was aimed at, and no second one', async () =
   await enter(page.getByPlaceholder('发票号/销方/收款人'), '字号')
   await press('搜索')
   await rowOf('卯商店').waitFor({ state: 'detached' })
+  // The list takes no keys before the search has been answered.
+  await button('删除', rowOf('午字号')).click({ trial: true })
   await button('删除', rowOf('午字号')).focus()
   await page.keyboard.press('Enter')
   await see(/已删除：午字号 ¥/)
@@ -160,13 +162,18 @@ test('删除 takes the invoice that was aimed at, and no second one', async () =
 
   const remove = button('删除', rowOf('申字号'))
   const { x, y } = (await remove.boundingBox()) ?? assert.fail()
-  const clickAgain = () => page.mouse.click(x + 9, y + 9)
-  const release = await holdRequests(page, 'crud:delete')
+  const impatientClick = page.evaluate(`new Promise((done) => {
+    const timer = setInterval(() => {
+      const rows = [...document.querySelectorAll('tbody tr')]
+      if (rows.some((row) => row.textContent.includes('申字号'))) return
+      clearInterval(timer)
+      const press = () => document.elementFromPoint(${x + 9}, ${y + 9}).closest('button')?.click()
+      setTimeout(() => done(press()), 250)
+    }, 5)
+  })`)
   await remove.click()
-  await clickAgain()
-  await release()
-  await rowOf('申字号').waitFor({ state: 'detached' })
-  await clickAgain()
+  await impatientClick
+  assert.equal((await invoicesOf('巳字号')).length, 1)
 
   await store(sampleInvoice(24, { invoice_date: '2024-02-05', payee_name: '未字号' }))
   await press('刷新')

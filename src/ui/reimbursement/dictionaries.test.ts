@@ -104,7 +104,7 @@ test('a form that is being saved takes no typing, and afterwards goes on where i
 test('an export maps itself when it is imported again', async () => {
   await press('导出')
   await see('已导出 3 条银行账号')
-  await app.page.locator('.is-loading').waitFor({ state: 'detached' })
+  await app.page.locator('.is-loading').first().waitFor({ state: 'detached' })
   await app.queueDialogs(app.opened[0])
   await press('导入')
   await press('选择文件')
