@@ -12,7 +12,6 @@ import { isSalaryWorksheetName } from '../../shared/worksheets/personnel.ts'
 import {
   BACKPAY_FIELDS,
   recomputeSalaryRowTotals,
-  SALARY_PERIOD_FIELDS,
   salaryTotalColumns,
 } from '../../shared/worksheets/salary.ts'
 import { getWorksheetLocalColumns } from '../../shared/worksheets/worksheets.ts'
@@ -39,7 +38,7 @@ export function joinClose(
   return period ? joinRunStanding(kept, other, isPayrollMonthOver(db, period)) : {}
 }
 
-/** What is for one month only comes from the version that is in that month. */
+/** What is for one month only comes from the version that is in that month, save unpaid back pay. */
 function joinSalaryMonth(
   db: Connection,
   record: RecordIdentity,
@@ -49,35 +48,39 @@ function joinSalaryMonth(
   const [own, theirs] = [kept, other].map((row) => parsePeriodParts(row.业务年度, row.月份))
   const month = findPrevailingSalaryPeriod(db) ?? monthAfterClose(db, [own, theirs])
   if (!month || !own || samePeriod(month, own)) return {}
-  // No close has paid the back pay of somebody who was in none.
-  if (!theirs || !samePeriod(month, theirs))
-    return { 业务年度: String(month.year), 月份: String(month.month) }
-  const fields = [...SALARY_PERIOD_FIELDS, ...BACKPAY_FIELDS].filter((field) => field in other)
-  const joined = Object.fromEntries(fields.map((field) => [field, other[field]]))
-  const backPay = moveBackPay(db, record, parseNumberLoose(kept.补发工资), own, month)
-  if (backPay) joined.补发工资 = backPay
+  // Neither version may be, where both PCs list the conflict or no close has moved the row.
+  const there = theirs && samePeriod(month, theirs) ? other : undefined
+  const joined: StoredValues = {
+    业务年度: String(month.year),
+    月份: String(month.month),
+    ...(there && '补扣工资' in there && { 补扣工资: there.补扣工资 }),
+    ...('补发工资' in kept && { 补发工资: moveBackPay(db, record, kept, own, month, there) }),
+  }
+  const moved = { ...kept, ...joined }
   const isSamePay = BACKPAY_FIELDS.every(
-    (field) => parseNumberLoose(joined[field]) === parseNumberLoose(kept[field]),
+    (field) => parseNumberLoose(moved[field]) === parseNumberLoose(kept[field]),
   )
   // A survivor's amount from the workbook stands only in the totals.
-  return isSamePay ? joined : { ...joined, ...totalsOf(record.tableName, { ...kept, ...joined }) }
+  return isSamePay ? joined : { ...joined, ...totalsOf(record.tableName, moved) }
 }
 
 /**
- * A close has paid only what it took off; cancelled, it gives that back beside what was entered since.
- * Nothing where the version has none of its own for the month.
+ * A close has paid only what it took off, and cancelled it gives that back. Where the version has no
+ * back pay beyond that, the one that is in the month already counts.
  */
 function moveBackPay(
   db: Connection,
   { tableName, syncUid }: RecordIdentity,
-  entered: number,
+  kept: StoredValues,
   from: Period,
   to: Period,
-): number {
-  if (!entered) return 0
+  there: StoredValues | undefined,
+) {
   const isClosed = comparePeriods(from, to) < 0
   const taken = findBackpayTakenOff(db, tableName, syncUid, isClosed ? from : to)
-  return roundMoney(isClosed ? Math.max(entered - taken, 0) : entered + taken)
+  const backPay = parseNumberLoose(kept.补发工资)
+  if (there && backPay <= (isClosed ? taken : 0)) return there.补发工资
+  return roundMoney(isClosed ? Math.max(backPay - taken, 0) : backPay + taken)
 }
 
 /** As the recycle bin has it: it may have been through the close before. */

@@ -28,6 +28,13 @@ import { CommonPortal } from './portal.ts'
 import { Witness } from './witness.ts'
 
 const CHOICES: SyncConflictChoice[] = ['keep-local', 'take-peer']
+const DEEDS_BESIDE_CLOSE = [
+  'closes the month',
+  'edits a person',
+  'gives back pay',
+  'gives back pay',
+  'gives back pay',
+]
 const COLLISION = /对方的 (\S+) 记录与本机已有记录撞了同一个业务键（(.+?)=([^，）]+)/
 
 /** Answers its steps, one a line. A failure names the seed and the steps up to it. */
@@ -86,7 +93,7 @@ class RandomRun {
       [4, async (pc) => this.#clearCollision(pc, await this.#sync(pc))],
       [3, () => this.#syncUntilStill().then(() => this.#assertPushesRemembered())],
       [10, () => this.#mishap()],
-      [1, (pc) => this.#closeAndRegret(pc)],
+      [2, (pc) => this.#closeAndMayRegret(pc)],
       [2, (pc) => this.#kill(pc)],
     ]
     const choices = weighted.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
@@ -170,15 +177,13 @@ class RandomRun {
   }
 
   /** A close can be cancelled only while nobody has changed a salary, which chance seldom allows. */
-  async #closeAndRegret(pc: TestCore) {
+  async #closeAndMayRegret(pc: TestCore) {
     const perform = (pc: TestCore, name: string) => this.#attempt(pc, name, OFFICE_DEEDS[name][1])
     const peer = this.#peerOf(pc)
     await perform(pc, 'closes the month')
-    if (!this.#dice.below(3)) await perform(peer, 'closes the month')
-    else
-      await perform(peer, this.#dice.pick(['edits a person', 'gives back pay', 'gives back pay']))
+    await perform(peer, this.#dice.pick(DEEDS_BESIDE_CLOSE))
     for (const next of [pc, peer, pc].slice(0, this.#dice.below(4))) await this.#sync(next)
-    await perform(this.#dice.pick([pc, pc, peer]), 'cancels the close')
+    if (this.#dice.below(2)) await perform(this.#dice.pick([pc, pc, peer]), 'cancels the close')
   }
 
   #mishap() {
