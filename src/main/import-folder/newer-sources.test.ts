@@ -16,6 +16,7 @@ import {
   registerMonthlyPayrollSources,
 } from '../payroll/sources/index.ts'
 import { explainNewerSources } from './newer-sources.ts'
+import { switchToSourceVersion } from './sources.ts'
 
 const business = await openBusiness()
 after(() => business.close())
@@ -65,6 +66,17 @@ function placeFiles({ month = 3, title = '2025年1月', post = 2000, tax = 15, i
   }
 }
 
+async function registerFiles(paths: ReturnType<typeof placeFiles>) {
+  await registerMonthlyPayrollSources(
+    { year: 2025, month: 3, dataSourceMode: 'salary-workbook', ...paths },
+    {
+      salary: await parseSalaryWorkbook(paths.salaryWorkbookPath),
+      socialSecurity: await parseSocialSecurityWorkbook(paths.socialSecurityWorkbookPath),
+      tax: await parseTaxWorkbook(paths.taxWorkbookPath),
+    },
+  )
+}
+
 const changes: [what: string, files: Parameters<typeof placeFiles>[0], RegExp | null, run?: Row][] =
   [
     ['files that were only saved again', {}, null],
@@ -85,15 +97,7 @@ const changes: [what: string, files: Parameters<typeof placeFiles>[0], RegExp | 
 for (const [what, files, question, columns] of changes)
   test(`before a push, ${what}: ${question ? 'asked about' : 'nothing is asked'}`, async () => {
     business.db.exec('DELETE FROM monthly_payroll_source_versions')
-    const paths = placeFiles()
-    await registerMonthlyPayrollSources(
-      { year: 2025, month: 3, dataSourceMode: 'salary-workbook', ...paths },
-      {
-        salary: await parseSalaryWorkbook(paths.salaryWorkbookPath),
-        socialSecurity: await parseSocialSecurityWorkbook(paths.socialSecurityWorkbookPath),
-        tax: await parseTaxWorkbook(paths.taxWorkbookPath),
-      },
-    )
+    await registerFiles(placeFiles())
     const run = insertRow(
       business.db,
       'monthly_payroll_runs',
@@ -110,3 +114,15 @@ for (const [what, files, question, columns] of changes)
     placeFiles(files)
     assert.equal(await explainNewerSources(run), null)
   })
+
+test('before a push, a file that was set aside by a switch back: nothing is asked', async () => {
+  business.db.exec('DELETE FROM monthly_payroll_source_versions')
+  await registerFiles(placeFiles())
+  const [{ id }] = business.db.all<{ id: number }>(
+    `SELECT id FROM monthly_payroll_source_versions WHERE kind = 'tax'`,
+  )
+  await registerFiles(placeFiles({ tax: 20 }))
+  await switchToSourceVersion(id, importFolderPath())
+  const run = insertRow(business.db, 'monthly_payroll_runs', sampleRunRow())
+  assert.equal(await explainNewerSources(run), null)
+})
