@@ -400,7 +400,7 @@ test('an invoice is reimbursed in part, and a batch has at most 100 lines', asyn
   await press('执行报账')
   await enter(field('本次报账金额'), '40')
   // The next button appears in the same place, and an impatient second click must not press it.
-  const isHeldBack = page.waitForFunction(`document.querySelector('footer .el-button[inert]')`)
+  const isHeldBack = page.waitForFunction(() => document.querySelector('footer .el-button[inert]'))
   await press('生成报账表')
   await isHeldBack
   await see('批次 20240320001')
