@@ -1,6 +1,5 @@
 import { type InjectionKey, inject, provide } from 'vue'
-import { useDeed } from '../kit/index.ts'
-import { untilSecondClick } from '../reimbursement/index.ts'
+import { untilSecondClick, useDeed } from '../kit/index.ts'
 import { useBatchReimbursement } from './batch/reimbursing.ts'
 import { useInvoiceForm } from './form/form.ts'
 import { lineOfInvoice, trackMoves } from './moves.ts'

@@ -6,11 +6,10 @@ import { reimbursementColumnLabel } from '../../shared/reimbursement/column-labe
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import type { DictionaryTable, StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
 import { api } from '../bridge.ts'
-import { latestOnly, showToast, useDeed } from '../kit/index.ts'
+import { latestOnly, showToast, untilSecondClick, useDeed } from '../kit/index.ts'
 import { hasPermission, refreshKey } from '../state/index.ts'
 import { watchSyncChanges } from '../sync/index.ts'
 import { reasonOf, succeeds } from './failures.ts'
-import { untilSecondClick } from './moving-rows.ts'
 
 interface DictionaryOptions<Row> {
   label: string

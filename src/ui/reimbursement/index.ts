@@ -12,7 +12,6 @@ export const ReportPaper = defineAsyncComponent(() => import('./papers/ReportPap
 export { watchBatchReverts } from './batch-reverts.ts'
 export { reasonOf, succeeds } from './failures.ts'
 export { openInvoiceFile } from './invoice-file.ts'
-export { untilSecondClick } from './moving-rows.ts'
 export {
   loadReimbursementPrintSettings,
   printerOptionLabel,
