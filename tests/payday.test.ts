@@ -205,7 +205,7 @@ test('the page keeps its month and report behind another item, and when the mont
   await see('报表视图')
   assert.equal(await page.getByLabel('月份视图').inputValue(), '2025年03月')
   // Nobody has closed March, so it can still be finished.
-  assert.ok(await button('工资报账').last().isEnabled())
+  await button('工资报账').last().and(page.locator(':enabled')).waitFor()
 })
 
 test('who may only look sees the report, and no button that would be refused', async () => {

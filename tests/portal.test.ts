@@ -4,6 +4,8 @@ import assert from 'node:assert/strict'
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { refusalDuring, SYNC_LABEL } from '../src/shared/app/busy.ts'
+import { toWire } from '../src/shared/app/wire.ts'
 import { startTestApp, type TestApp } from './support/app.ts'
 import { controlsOf } from './support/controls.ts'
 import { SAMPLE_DAY } from './support/month.ts'
@@ -187,4 +189,16 @@ test('a downloaded workbook goes to the import folder; one that is cut off leave
   portal.behave()
   await clickControl('download')
   await see(/^已自动入库：工资\.xlsx → .*一体化_工资_\d{8}_\d{6}_\d\.xlsx/)
+})
+
+test('the business tab waits for the unit while a sync keeps its settings back', async () => {
+  const refusal = toWire({ error: refusalDuring(SYNC_LABEL) })
+  let refusals = 4
+  await app.page.route('**/request', (route) =>
+    route.request().postData()?.includes('unit-settings:get') && refusals-- > 0
+      ? route.fulfill({ body: refusal })
+      : route.fallback(),
+  )
+  await app.page.reload()
+  await tab('业务操作 440101-0101').waitFor()
 })

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Locator } from 'playwright-core'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
 import { controlsOf, holdRequests, nextAnswer } from '../../../tests/support/controls.ts'
+import { closeToasts } from '../../../tests/support/toasts.ts'
 
 let app: TestApp
 
@@ -249,6 +250,8 @@ test('a remark leaves alone the pay that came in meanwhile, and writes over no n
   await app.sql(`UPDATE 在职工资 SET 岗位工资 = 3500, 备注 = '休假'`)
   await button('保存').click()
   await see(/“备注”已改为“休假”/)
+  // The toast of the first save may still be there.
+  await closeToasts(app.page)
   await app.page.locator('.is-loading').waitFor({ state: 'detached' })
   await button('保存').click()
   await see('已更新')
