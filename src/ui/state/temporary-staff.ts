@@ -9,8 +9,11 @@ export const hasTemporaryStaff = ref<boolean>()
 const reads = latestOnly()
 
 export async function loadTemporaryStaffSwitch(): Promise<void> {
-  if (!hasPermission('payroll.edit')) return
   const isLatest = reads.begin()
+  if (!hasPermission('payroll.edit')) {
+    hasTemporaryStaff.value = false
+    return
+  }
   try {
     const settings = await callInBackground(salaryApi.getUnitSettings)
     if (isLatest()) hasTemporaryStaff.value = settings.hasTemporaryStaff

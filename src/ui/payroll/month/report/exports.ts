@@ -45,6 +45,8 @@ export function useExports(month: MonthState, view: ReportViewState, schoolHire:
     const regularRunId = month.selectedRunId
     if (month.report && regularRunId === undefined)
       throw new Error('报账记录仍在读取，请刷新历史后再导出，避免遗漏在职凭证')
+    if (!schoolHire.areOutputsRead)
+      throw new Error('校聘报表仍在读取，请刷新历史后再导出，避免遗漏校聘凭证')
     // Also while its vouchers are still being read: the file must not lack them.
     const { selected, bundleFailure } = schoolHire
     const schoolHireOutputId =

@@ -17,6 +17,7 @@ export type SchoolHireState = ReturnType<typeof useSchoolHire>
 
 export function useSchoolHire(month: MonthState) {
   const outputs = shallowRef<TemporaryPayrollOutputListItem[]>([])
+  const areOutputsRead = ref(false)
   const outputsFailure = ref('')
   const outputsOfMonth = computed(() =>
     outputs.value.filter(({ reportPeriod }) => reportPeriod === month.monthKey),
@@ -64,6 +65,7 @@ export function useSchoolHire(month: MonthState) {
         : []
       if (!isLatest()) return
       outputs.value = answer
+      areOutputsRead.value = hasTemporaryStaff.value !== undefined
       outputsFailure.value = ''
     } catch (error) {
       if (isLatest()) outputsFailure.value = errorMessage(error, '读取校聘历史报表失败')
@@ -119,6 +121,7 @@ export function useSchoolHire(month: MonthState) {
     rows: computed(() => historyRowsOf(outputsOfMonth.value)),
     target: computed(() => reimbursementTarget(outputs.value, month.monthKey)),
     outputs,
+    areOutputsRead,
     outputsFailure,
     chosenId,
     selected,
