@@ -32,10 +32,10 @@ const AMOUNT_KINDS: [names: RegExp, kind?: AmountKind][] = [
     'paid',
   ],
   [/价税|含税/, 'withTax'],
-  [/税[额金款]|增值税|费$/, 'tax'],
-  [/^金额|小写|^(发票|票[面据]|开票|申[报请]|送审|原始)总?金?额/, 'bill'],
+  [/税[额金款]|增值税|费$|押金/, 'tax'],
+  [/^金额|小写/, 'bill'],
   [/^([合总小共]计|总)(金?额|价|数)?([（(].*)?$/, 'total'],
-  [/金额|货款/, 'other'],
+  [/金额|总额|货款/, 'other'],
 ]
 /** Lists of wages and payments have totals too. Without days of invoices only these make a register. */
 const PLAIN_AMOUNT = /^((支付|报销|付款|含税)?金额|价税合计)/

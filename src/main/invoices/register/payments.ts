@@ -30,18 +30,20 @@ export interface AmountColumn {
 }
 
 export interface Payment {
-  /** NaN where the numbers leave it open. */
-  amount: AmountCell
+  /** NaN where the numbers leave it open, null where the line above has it. */
+  amount?: AmountCell
   /** Before a tax or a cut. */
-  bill: AmountCell
+  bill?: AmountCell
 }
 
+/** What a tax adds in each line, or a cut takes; of fees to people the tax is withheld. */
 interface Change {
   column: AmountColumn
-  sign: 1 | -1
+  amounts: number[]
+  isAdded: boolean
 }
 
-/** Line by line, `base` with its taxes and less its cuts is `result`. */
+/** Line by line, `base` with its changes is `result`. */
 interface Sum {
   base: AmountColumn
   changes: Change[]
@@ -56,23 +58,29 @@ interface Register {
 /** The columns stand as in the sheet, from left to right. */
 export function paymentsOf(all: AmountColumn[]): Payment[] {
   const columns = columnsOfThisPayment(all)
-  const whole = mostTelling(all.slice(0, -columns.length).filter(isAmountInUse))
   const used = columns.filter(isAmountInUse)
   const register = { columns, sums: findSums(columns, used) }
   const amounts = used.filter((it) => !isLimit(it, used, register))
   const named = mostTelling(amounts)
-  if (!named) return (all[0]?.cells ?? []).map(() => ({ amount: undefined, bill: undefined }))
+  if (!named) return all.at(0)?.cells.map(() => ({})) ?? []
+
   const paid = followSums(named, register)
-  const changes = changesToCome(register, paid)
-  const before = isPaid(paid) ? [] : columns.filter(({ kind }) => kind === 'paidBefore')
+  const cuts = changesToCome(register, paid)
+  const doubts = isPaid(paid) ? [] : columns.filter((it) => isDoubt(it, paid, register))
+  const contract = mostTelling(all.slice(0, -columns.length).filter(isAmountInUse))
   return readColumn(paid, amounts, register).map(({ amount, bill }, line) => {
-    if (before.some(({ cells }) => cells[line])) return { amount: Number.NaN, bill: amount }
-    const left = changed(amount, changes, line)
-    return { amount: left, bill: bill ?? whole?.cells[line] ?? (left === amount ? null : amount) }
+    const isOpen = doubts.some(({ kind, cells }) =>
+      kind === 'paidBefore' ? cells[line] : cells[line] && !isSame(cells[line], amount ?? 0),
+    )
+    const left = changed(amount, cuts, line)
+    return {
+      amount: isOpen ? Number.NaN : left,
+      bill: bill ?? contract?.cells[line] ?? (left === amount ? undefined : amount),
+    }
   })
 }
 
-/** A total of other lines, whatever it counts. */
+/** Whether the line is a total of others above or below it, whatever it counts. */
 export function isSumOfLines(payments: Payment[], line: number): boolean {
   const own = payments[line].amount
   if (!own) return false
@@ -91,7 +99,7 @@ function columnsOfThisPayment(columns: AmountColumn[]): AmountColumn[] {
   const isPaidBefore = ({ kind, cells }: AmountColumn) =>
     kind === 'paidBefore' && cells.some(Boolean)
   const behind = columns.slice(columns.findLastIndex(isPaidBefore) + 1)
-  return behind.some(isAmountInUse) ? behind : columns
+  return behind.some((it) => isAmountInUse(it) && it.kind !== 'other') ? behind : columns
 }
 
 function isAmountInUse(column: AmountColumn): boolean {
@@ -109,6 +117,12 @@ function isLimit(column: AmountColumn, amounts: AmountColumn[], { sums }: Regist
   return column.kind === 'approved' && !isInSum && !!bills && totalOf(column) > totalOf(bills)
 }
 
+/** A part paid before, or 申报金额 beside 发票金额: no name and no sum says what is paid now. */
+function isDoubt(column: AmountColumn, paid: AmountColumn, { sums }: Register): boolean {
+  const isInSum = sums.some(({ base, result }) => base === column || result === column)
+  return column.kind === 'paidBefore' || (column.kind === paid.kind && column !== paid && !isInSum)
+}
+
 function isPaid({ kind }: AmountColumn): boolean {
   return kind === 'paid' || kind === 'approved'
 }
@@ -124,7 +138,7 @@ function followSums(from: AmountColumn, register: Register): AmountColumn {
   const isPrice = !isPaid(from) && from.kind !== 'withTax'
   const next = register.sums.find(
     ({ base, changes }) =>
-      base === from && (changes.some(isCut) || (isPrice && changes[0].sign > 0)),
+      base === from && (changes.some(isCut) || (isPrice && changes[0].isAdded)),
   )
   return next ? followSums(next.result, register) : from
 }
@@ -134,15 +148,14 @@ function isCut({ column }: Change): boolean {
 }
 
 function findSums(columns: AmountColumn[], amounts: AmountColumn[]): Sum[] {
-  const changesBy = (kind: AmountKind, sign: 1 | -1): Change[][] => {
-    const each = columns.filter((it) => it.kind === kind).map((column) => ({ column, sign }))
-    return each.length > 1 ? [each, ...each.map((it) => [it])] : each.map((it) => [it])
+  /** All of a kind together, and each alone. */
+  const changesBy = (kind: AmountKind, isAdded: boolean): Change[][] => {
+    const each = columns.filter((it) => it.kind === kind).map((it) => changeBy(it, isAdded))
+    return [...(each.length > 1 ? [each] : []), ...each.map((it) => [it])]
   }
-  const [taxes, cuts] = [changesBy('tax', 1), changesBy('cut', -1)]
+  const [taxes, cuts] = [changesBy('tax', true), changesBy('cut', false)]
   const both = taxes.flatMap((tax) => cuts.map((cut) => [...tax, ...cut]))
-  // Of fees to people the tax is withheld.
-  const possible = [...cuts, ...both, ...taxes, ...changesBy('tax', -1)]
-  return possible.flatMap((changes) =>
+  return [...cuts, ...both, ...taxes, ...changesBy('tax', false)].flatMap((changes) =>
     amounts.flatMap((base) => {
       const expected = base.cells.map((cell, line) => changed(cell, changes, line))
       return amounts
@@ -150,6 +163,11 @@ function findSums(columns: AmountColumn[], amounts: AmountColumn[]): Sum[] {
         .map((result) => ({ base, changes, result }))
     }),
   )
+}
+
+function changeBy(column: AmountColumn, isAdded = column.kind === 'tax'): Change {
+  const amounts = column.cells.map((cell) => (isAdded ? 1 : -1) * (cell ?? 0))
+  return { column, amounts, isAdded }
 }
 
 /** Most bills have no cut, and then any column fits: only those that are changed prove something. */
@@ -166,23 +184,22 @@ function isSum({ cells }: AmountColumn, expected: AmountCell[], base: AmountColu
 
 function changed(amount: AmountCell, changes: Change[], line: number): AmountCell {
   if (amount === undefined || amount === null) return amount
-  return amount + sum(changes.map(({ column, sign }) => sign * (column.cells[line] ?? 0)))
+  return changes.reduce((total, { amounts }) => total + amounts[line], amount)
 }
 
-/** Cuts behind an amount that no other column takes off. */
+/** Cuts behind an amount that no other column takes off, and the tax of a price without it. */
 function changesToCome(
   { columns, sums }: Register,
   from: AmountColumn,
   to?: AmountColumn,
 ): Change[] {
-  const end = to ? columns.indexOf(to) : columns.length
+  const isTaken = (column: AmountColumn) =>
+    sums.some(({ changes }) => changes.some((it) => it.column === column))
   return columns
-    .slice(columns.indexOf(from), end)
-    .filter(
-      (column) => column.kind === 'cut' || (column.kind === 'tax' && from.kind === 'withoutTax'),
-    )
-    .filter((column) => !sums.some(({ changes }) => changes.some((it) => it.column === column)))
-    .map((column) => ({ column, sign: column.kind === 'tax' ? 1 : -1 }))
+    .slice(columns.indexOf(from), to && columns.indexOf(to))
+    .filter(({ kind }) => kind === 'cut' || (kind === 'tax' && from.kind === 'withoutTax'))
+    .filter((column) => !isTaken(column))
+    .map((column) => changeBy(column))
 }
 
 /** The column's own amounts, and what the others come to where it has none. */
@@ -191,47 +208,44 @@ function readColumn(column: AmountColumn, amounts: AmountColumn[], register: Reg
   const others = amounts.filter((it) => it !== column)
   const found = sums.find(({ result, base }) => result === column && others.includes(base))
   const base = found?.base ?? mostTelling(others)
-  if (!base) return ownAmounts(column, [], false, false).map((amount) => ({ amount, bill: null }))
+  if (!base) return ownAmounts(column, [], false).map((amount) => ({ amount }))
 
   const before = readColumn(base, others, register)
   const changes = found?.changes ?? changesToCome(register, base, column)
   const expected = before.map(({ amount }, line) => changed(amount, changes, line))
-  const isLimit = !found && (column.kind === 'approved' || isPaid(base))
-  const isWithheld = found?.changes.some((it) => it.column.kind === 'tax' && it.sign < 0)
-  const hasBill = columns.indexOf(base) < columns.indexOf(column) || (found && !isWithheld)
-  const isAfterCut = columns.some(({ kind }) => kind === 'cut')
-  return ownAmounts(column, expected, isLimit, isAfterCut && isPaid(column)).map(
-    (amount, line) => ({
-      amount,
-      bill: hasBill ? (before[line].bill ?? before[line].amount) : undefined,
-    }),
-  )
+  const isLimited = !found && (column.kind === 'approved' || isPaid(base))
+  // What is paid after a cut stays 0 until somebody has looked at the bill.
+  const isAfterCut = isPaid(column) && columns.some(({ kind }) => kind === 'cut')
+  const cells = column.cells.map((cell) => (cell === 0 && isAfterCut ? undefined : cell))
+  const isBehind = columns.indexOf(base) < columns.indexOf(column)
+  const hasBill = isBehind || found?.changes.some((it) => it.isAdded || isCut(it))
+  return ownAmounts({ ...column, cells }, expected, isLimited).map((amount, line) => ({
+    amount,
+    bill: hasBill ? (before[line].bill ?? before[line].amount) : undefined,
+  }))
 }
 
+/** A total that stands for several lines is no line's amount: each gets what is expected of it. */
 function ownAmounts(
   { cells, shared }: AmountColumn,
   expected: AmountCell[],
-  isLimit: boolean,
-  isAfterCut: boolean,
+  isLimited: boolean,
 ): AmountCell[] {
-  const own = cells.map((cell, line) =>
-    cell === undefined || (cell === 0 && isAfterCut) ? expected[line] : cell,
-  )
+  const own = cells.map((cell, line) => (cell === undefined ? expected[line] : cell))
   cells.forEach((cell, line) => {
     if (!cell) return
-    const lines = linesOfTotal(cells, line, expected)
-    if (lines.length > 1) for (const at of lines) own[at] = expected[at]
-    if (lines.length) return
-    const isMerged = cells[line + 1] === null
+    const summed = linesOfTotal(cells, line, expected)
     const isMore = cell > (expected[line] ?? cell)
-    if (shared.has(line))
-      for (const at of gapBeside(cells, line, 1)) own[at] = expected[at] ?? Number.NaN
-    else if (isMore && !isMerged) {
-      const gap = [1, -1]
-        .map((step) => gapBeside(cells, line, step))
-        .find((some) => some.length > 1 && cell < sum(some.map((at) => expected[at] ?? 0)))
-      if (gap) for (const at of gap) own[at] = Number.NaN
-      else if (isLimit) own[line] = expected[line]
+    if (summed.length) {
+      if (summed.length > 1) for (const at of summed) own[at] = expected[at]
+    } else if (shared.has(line)) {
+      for (const at of linesBeside(cells, line, 1)) own[at] = expected[at] ?? Number.NaN
+    } else if (isMore && cells[line + 1] !== null) {
+      const open = [1, -1]
+        .map((step) => linesBeside(cells, line, step))
+        .find((lines) => lines.length > 1 && cell < sum(lines.map((at) => expected[at] ?? 0)))
+      if (open) for (const at of open) own[at] = Number.NaN
+      else if (isLimited) own[line] = expected[line]
     }
   })
   return own
@@ -240,19 +254,21 @@ function ownAmounts(
 /** The lines that a total adds up: from its own downwards or, where it stands below them, upwards. */
 function linesOfTotal(cells: AmountCell[], line: number, amounts: AmountCell[]): number[] {
   for (const step of [1, -1]) {
-    const gap = gapBeside(cells, line, step)
+    const lines = linesBeside(cells, line, step)
     let total = 0
-    const end = gap.findIndex((at) => {
+    // A red invoice was taken off the others' payment, and gets none of its own.
+    if (lines.length > 1 && lines.some((at) => (amounts[at] ?? 0) < 0)) continue
+    const end = lines.findIndex((at) => {
       total += amounts[at] ?? 0
       return isSame(total, cells[line] ?? 0)
     })
-    if (end >= 0) return gap.slice(0, end + 1)
+    if (end >= 0) return lines.slice(0, end + 1)
   }
   return []
 }
 
 /** The cell's line, and those next to it whose cells are empty or merged with it. */
-function gapBeside(cells: AmountCell[], line: number, step: number): number[] {
+function linesBeside(cells: AmountCell[], line: number, step: number): number[] {
   const beside = cells[line + step]
   const lines = [line]
   // What is merged with a cell above belongs to that one.

@@ -4,7 +4,6 @@ import {
   validateInvoiceDate,
 } from '../../../shared/invoices/invoice-date.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
-import { distinct } from '../../../shared/lists.ts'
 import { roundMoney } from '../../../shared/money.ts'
 import { readNumber } from '../../../shared/numbers.ts'
 import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
@@ -14,6 +13,7 @@ import type { TextColumn } from './header.ts'
 import {
   type AmountCell,
   type AmountColumn,
+  type AmountKind,
   isSumOfLines,
   type Payment,
   paymentsOf,
@@ -95,37 +95,51 @@ function readLine(register: RegisterSheet, row: number, { amount, bill }: Paymen
 }
 
 function readAmountColumns(
-  { sheet, header }: RegisterSheet,
+  register: RegisterSheet,
   spread: RegisterSheet,
   rows: number[],
 ): AmountColumn[] {
-  const payees = rows.map((row) => textsOfLine(spread, row).payee_name)
+  const { sheet, header } = register
   const lineOf = new Map(rows.map((row, line) => [row, line]))
   return header.amounts.map(({ index, kind }) => {
-    const isChange = kind === 'tax' || kind === 'cut'
-    const hasGaps = rows.some((row) => !sheet.rows[row][index])
-    const cells = rows.map((row) => {
-      const value = cellValue(sheet, row, index)
-      const amount = readAmount(value)
-      // 免税 or 超标准 in place of a number
-      if (isChange && /^\p{L}+$/u.test(String(value)) && value !== NO_RESULT) return undefined
-      if (amount === undefined && !hasGaps) return 0
-      return kind === 'cut' && amount ? Math.abs(amount) : amount
-    })
+    const cells = readAmountCells(register, rows, index, kind)
     const shared = new Set<number>()
     for (const { firstRow, lastRow, firstColumn } of sheet.merges) {
       const first = lineOf.get(firstRow)
       if (firstColumn !== index || first === undefined) continue
-      const end = rows.findIndex((row, line) => line > first && row > lastRow)
-      const lines = [...cells.keys()].slice(first, end < 0 ? undefined : end)
+      const payees = new Set<string>()
       // How much of a merged tax or cut each bill bears, nobody can tell.
-      if (lines.length > 1 && isChange && cells[first])
-        for (const line of lines) cells[line] = Number.NaN
-      else for (const line of lines.slice(1)) cells[line] = null
-      if (distinct(lines.flatMap((line) => payees[line] ?? [])).length > 1) shared.add(first)
+      const below = isChange(kind) && cells[first] ? Number.NaN : null
+      for (let line = first; rows[line] <= lastRow; line++) {
+        if (line > first) cells[line] = below
+        payees.add(textsOfLine(spread, rows[line]).payee_name ?? '')
+      }
+      if (below !== null && rows[first + 1] <= lastRow) cells[first] = below
+      if (payees.size > 1) shared.add(first)
     }
     return { kind, cells, shared }
   })
+}
+
+function readAmountCells(
+  { sheet }: RegisterSheet,
+  rows: number[],
+  index: number,
+  kind: AmountKind,
+): AmountCell[] {
+  // A dash is a 0 where every line has something.
+  const empty = rows.every((row) => sheet.rows[row][index]) ? 0 : undefined
+  return rows.map((row) => {
+    const value = cellValue(sheet, row, index)
+    // 免税 or 超标准 in place of a number
+    const isNote = isChange(kind) && /^\p{L}+$/u.test(String(value)) && value !== NO_RESULT
+    const amount = isNote ? undefined : (readAmount(value) ?? empty)
+    return kind === 'cut' && amount ? Math.abs(amount) : amount
+  })
+}
+
+function isChange(kind: AmountKind): boolean {
+  return kind === 'tax' || kind === 'cut'
 }
 
 /** An amount that Excel has not worked out must not give way to a smaller one. */

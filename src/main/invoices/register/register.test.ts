@@ -9,6 +9,7 @@ import { REGISTER_HEADER, registerBytes } from '../../../../tests/support/invoic
 import { askReimbursement, dropInvoiceFile, nextEvent } from '../../../../tests/support/invoices.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { readWorkbookBuffer } from '../../workbooks/index.ts'
+import { extractInvoiceWorkbookRows } from './lines.ts'
 import { shouldRouteToInvoiceWorkbook } from './sheet.ts'
 
 // West of Greenwich, where a date cell read as a moment would fall on the day before.
@@ -215,6 +216,94 @@ test('of a total that several payees share, each gets his own bill with its tax'
     stored.map(({ pay_amount }) => pay_amount),
     [113, 226],
   )
+})
+
+type Bill = (number | string)[]
+const numbersDecide: [header: string, bills: Bill[], paid: number[]][] = [
+  ['数量 单价 小计 税额 金额', [[10, 10, 100, 13, 113]], [113]],
+  [
+    '货款 税额 总价 审减 最终金额',
+    [
+      [100, 13, 113, 0, 113],
+      [200, 26, 226, 6, 220],
+    ],
+    [113, 220],
+  ],
+  [
+    '金额 税款 合计',
+    [
+      [1000, 40, 960],
+      [500, 0, 500],
+    ],
+    [960, 500],
+  ],
+  [
+    '核定金额 报销金额',
+    [
+      [600, 580],
+      [300, 300],
+    ],
+    [580, 300],
+  ],
+  [
+    '应付金额 核减 实付金额',
+    [
+      [500, 50, 450],
+      [80, '', 0],
+      [60, 60, 0],
+    ],
+    [450, 80],
+  ],
+  ['报销金额 核减', [[500, 50]], [450]],
+  [
+    '金额 支付金额',
+    [
+      [32, 82],
+      [50, ''],
+      [70, 70],
+    ],
+    [32, 50, 70],
+  ],
+  [
+    '金额 支付金额',
+    [
+      [100, 280],
+      [200, ''],
+    ],
+    [],
+  ],
+  ['总金额 已付金额 金额 税额', [[6000, 2000, 1130, 130]], [1130]],
+  [
+    '发票金额 申报金额',
+    [
+      [520, 480],
+      [80, 80],
+    ],
+    [80],
+  ],
+]
+for (const [header, bills, paid] of numbersDecide)
+  test(`of ${header}, ${paid.join(' and ') || 'nothing'} is paid, and the rest is named`, async () => {
+    const names = ['收款人', '记账科目', '开票日期', ...header.split(' ')]
+    const lines = bills.map((amounts) => ['澄海书店', '办公费', 20250305, ...amounts])
+    const workbook = await readWorkbookBuffer(registerBytes(lines, names))
+    const { rows, incompleteLines } = extractInvoiceWorkbookRows(workbook)
+    assert.deepEqual(
+      rows.map(({ pay_amount }) => pay_amount),
+      paid,
+    )
+    assert.equal(incompleteLines?.length, bills.length - paid.length)
+  })
+
+test('below 付款信息 stands the account of the school, and no payee gets it', async () => {
+  const above = ['付款信息', '', '收款人', '记账科目', '开票日期', '金额']
+  const lines = [
+    ['户名', '账号'],
+    ['青禾学校', '770011', '澄海书店', '办公费', 20250305, 113],
+  ]
+  const workbook = await readWorkbookBuffer(registerBytes(lines, above))
+  const [{ payee_name, payee_account }] = extractInvoiceWorkbookRows(workbook).rows
+  assert.deepEqual([payee_name, payee_account], ['澄海书店', undefined])
 })
 
 const twoRows: [above: string, below: string, line: (string | number)[]][] = [
