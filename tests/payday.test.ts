@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, rmSync } from 'node:fs'
+import { copyFileSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
 import { controlsOf, holdRequests } from './support/controls.ts'
@@ -36,6 +37,24 @@ async function seeToldOnce(text: string) {
   await toastsOf(page, text, { exact: true }).first().waitFor({ state: 'attached' })
   assert.equal(await toastsOf(page, text).count(), 1)
 }
+
+test('工资报账 goes by what lies in the folder when it is pressed', async () => {
+  const lookAfresh = await holdRequests(page, '"import-watcher:get-status",true')
+  const endLogin = await holdRequests(page, 'app:list-workflows')
+  await page.reload()
+  await letClicksPassToasts(page)
+  await press('工资业务')
+  await press('工资报账')
+  // The login ends with a quick look, which may not know of the newest files.
+  await endLogin()
+  const tax = input.taxWorkbookPath as string
+  const elsewhere = join(app.root, '个税.xlsx')
+  renameSync(tax, elsewhere)
+  await lookAfresh()
+  await see('权威来源：工资表 Excel 兼容模式；本次将处理：工资、社保')
+  renameSync(elsewhere, tax)
+  await press('返回检查')
+})
 
 test('differences are written neither when cancelled nor after a new file has come', async () => {
   await press('工资业务')
@@ -233,17 +252,4 @@ test('nothing starts from a workbook before it is read that the salary tables gi
   await answerMode()
   await see(/权威来源：本地工资数据；/)
   assert.doesNotMatch(asked.join(), /prewarm-print-summary/)
-})
-
-test('工资报账 goes by what lay in the folder when it was pressed', async () => {
-  const lookAfresh = await holdRequests(page, '"import-watcher:get-status",true')
-  const endLogin = await holdRequests(page, 'app:list-workflows')
-  await page.reload()
-  await press('工资业务')
-  await press('工资报账')
-  // The login ends with a quick look, which may not know of the newest files.
-  await endLogin()
-  rmSync(input.taxWorkbookPath as string)
-  await lookAfresh()
-  await see('权威来源：本地工资数据；本次将处理：工资、社保')
 })
