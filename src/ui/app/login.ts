@@ -1,6 +1,6 @@
 import { reactive, ref } from 'vue'
 import { salaryApi } from '../bridge.ts'
-import { closeToasts, showError, showToast } from '../kit/index.ts'
+import { callInBackground, closeToasts, showError, showToast } from '../kit/index.ts'
 import {
   forgetNotices,
   readImportWatcherStatus,
@@ -35,7 +35,7 @@ export const isRestoringSession = ref(true)
 
 /** Takes up a login that the core remembers from last time. */
 export async function restoreSession(): Promise<void> {
-  const asking = salaryApi.authGetSession().catch(() => LOGGED_OUT)
+  const asking = callInBackground(salaryApi.authGetSession).catch(() => LOGGED_OUT)
   // After a remembered user name a remembered login is likely: the pages are read at once then.
   // Otherwise the login page goes first.
   if (!localStorage.getItem(USERNAME_KEY)) await asking

@@ -43,27 +43,28 @@ export function onFilesImported(listener: (typeof importListeners)[number]): voi
  * Without `isFresh` the answer comes at once, and may not know of the newest files yet. So such a
  * look joins a fresh one that is under way: its answer would take the place of the better one.
  */
-export function readImportWatcherStatus({ isFresh = false } = {}): Promise<void> {
-  if (!isFresh) return freshLook ?? lookIntoFolder(false)
-  const look = lookIntoFolder(true).finally(() => {
+export async function readImportWatcherStatus({ isFresh = false } = {}): Promise<void> {
+  if (!isFresh && freshLook) return freshLook
+  const look = lookIntoFolder(isFresh).finally(() => {
     if (freshLook === look) freshLook = undefined
   })
-  freshLook = look
-  return look
-}
-
-async function lookIntoFolder(isFresh: boolean): Promise<void> {
-  const number = ++lastAsked
+  if (isFresh) freshLook = look
   unansweredReads += 1
   try {
-    const status = await callInBackground(salaryApi.getImportWatcherStatus, isFresh)
-    if (number < lastShown) return
-    lastShown = number
-    importWatcher.value = status
-    await announceNewImportLogs(importNotices(status))
+    await look
+    if (importWatcher.value) await announceNewImportLogs(importNotices(importWatcher.value))
   } finally {
     unansweredReads -= 1
   }
+}
+
+/** An answer counts unless a later one is there already. */
+async function lookIntoFolder(isFresh: boolean): Promise<void> {
+  const number = ++lastAsked
+  const status = await callInBackground(salaryApi.getImportWatcherStatus, isFresh)
+  if (number < lastShown) return
+  lastShown = number
+  importWatcher.value = status
 }
 
 export function startWatcherPoll(): void {
