@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../tests/support/app.ts'
+import { holdRequests } from '../../../tests/support/controls.ts'
 import { inventSchool } from '../../../tests/support/school.ts'
 import { closeToasts, toastsOf } from '../../../tests/support/toasts.ts'
 import { eventually } from '../../../tests/support/waiting.ts'
@@ -41,6 +42,17 @@ async function expectToast(text: string) {
   await toastsOf(page, text).waitFor({ state: 'attached' })
   await closeToasts(page)
 }
+
+test('a unit is saved with the name that belongs to its code', async () => {
+  await app.sql(`INSERT INTO 学校对照表 (单位预算编码, 单位名称) VALUES ('002202', '城关小学')`)
+  await openSettings()
+  const answer = await holdRequests(page, 'resolve-school')
+  await field('预算单位编码').fill('002202')
+  await press('保存单位信息')
+  await answer()
+  await expectToast('单位设置已保存')
+  assert.equal((await storedUnit()).unitFullName, '城关小学')
+})
 
 test('a new installation names its unit and imports its first salary file', async () => {
   await openSettings()

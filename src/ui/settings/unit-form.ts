@@ -2,7 +2,7 @@ import { reactive, watchEffect } from 'vue'
 import type { UnitSettingsLockState } from '../../shared/app/settings.ts'
 import { changedFields } from '../../shared/form-changes.ts'
 import { salaryApi } from '../bridge.ts'
-import { showError, showToast, useDeed } from '../kit/index.ts'
+import { showError, showToast, useDeed, useLatestRead } from '../kit/index.ts'
 import { useLoad } from './load.ts'
 import { blankUnitValues, unitPayload } from './unit-values.ts'
 
@@ -30,7 +30,28 @@ export function useUnitForm(onSaved: () => void) {
     },
   )
 
+  const matches = useLatestRead()
+  let matched: Promise<void> | undefined
+
+  function match() {
+    if (lock.locked) return showToast('warning', '系统已有业务数据，不能重新填写单位信息')
+    const code = values.unitImportCode.trim()
+    if (!code) return
+    const asked = { ...values }
+    matched = matches.run({
+      read: () => salaryApi.resolveSchoolUnitSettings(code),
+      take(school) {
+        if (!school) return showToast('warning', '学校对照表中未找到该预算单位编码')
+        Object.assign(values, school, changedFields(asked, values))
+        showToast('success', `已填入 ${school.unitFullName ?? ''} 的单位信息`)
+      },
+      fail: (error) => showError(error, '匹配学校对照表失败'),
+    })
+  }
+
   async function submitUnitSettingsForm(successText?: string) {
+    // After a new code, the name of its school goes with it.
+    await matched
     // 自动填入 may answer after the dialog was opened anew.
     if (load.state !== 'loaded') throw new Error('单位信息还没有读取成功，没有保存。请稍后重试')
     const sent = { ...values }
@@ -50,5 +71,6 @@ export function useUnitForm(onSaved: () => void) {
     }
   }
 
-  return { values, lock, load, saving: useDeed('保存失败', submitUnitSettingsForm), rereadLock }
+  const saving = useDeed('保存失败', submitUnitSettingsForm)
+  return { values, lock, load, match, isMatching: matches.isRunning, saving, rereadLock }
 }
