@@ -22,7 +22,7 @@ const TEXT_COLUMN_NAMES = Object.values(TEXT_COLUMNS).flat()
 
 /** What a column of money may be: the first that fits. Perhaps only its brackets tell: 金额（不含税）. */
 const AMOUNT_KINDS: [names: RegExp, kind?: AmountKind][] = [
-  [/大写|单[价位]|税率|折扣$|抵扣|[余差限]额|预算|合同|[未欠]付|剩余|累计|上月/],
+  [/是否|大写|单[价位]|税率|折扣(?!金?额)|抵扣|[余差限]额|预算|合同|[未欠]付|剩余|累计|上月/],
   [/[已预]付|借款/, 'paidBefore'],
   [/[减扣罚](?!.*后)|个人?(所得)?税/, 'cut'],
   [/(核[定准报]|审[定核批]?|批复|应[付报])金?[额数]|后金额/, 'approved'],
@@ -37,6 +37,9 @@ const AMOUNT_KINDS: [names: RegExp, kind?: AmountKind][] = [
   [/^([合总小共]计|总)(金?额|价|数)?([（(].*)?$/, 'total'],
   [/金额|总额|货款/, 'other'],
 ]
+/** A name ends with what it holds: 核减金额 or 金额情况 is money, 核减原因 or 本次付款账号 is not. */
+const MONEY =
+  /(情况|信息|[额款费税价金元]|小写|[合总小共]计|[计额定减报付发]数|[减扣罚付报发]|报销)$/
 /** Lists of wages and payments have totals too. Without days of invoices only these make a register. */
 const PLAIN_AMOUNT = /^((支付|报销|付款|含税)?金额|价税合计)/
 
@@ -115,6 +118,7 @@ export function mayBelongTo(payee: HeaderCell, account: HeaderCell): boolean {
 export function amountKindOf(name: string): AmountKind | undefined {
   if (readTextHeader(name, 0)) return undefined
   const header = name.replace(/[*＊:：]/g, '')
+  if (!MONEY.test(header.replace(/[（(][^）)]*[）)]/g, ''))) return undefined
   const kindOf = (text: string) => AMOUNT_KINDS.find(([names]) => names.test(text))?.[1]
   // 金额（核定） is 核定金额, but 金额（元） is no 元金额.
   const kind = kindOf(header.replace(/^金额[（(](.+)[）)]$/, '$1金额'))

@@ -131,9 +131,9 @@ function readAmountCells(
   const empty = rows.every((row) => sheet.rows[row][index]) ? 0 : undefined
   return rows.map((row) => {
     const value = cellValue(sheet, row, index)
-    // 免税 or 超标准 in place of a number
-    const isNote = isChange(kind) && /^\p{L}+$/u.test(String(value)) && value !== NO_RESULT
-    const amount = isNote ? undefined : (readAmount(value) ?? empty)
+    // 免税 or 超标准 in place of a number, and 是 below 含税
+    const isNote = (isChange(kind) ? /^\p{L}+$/u : /^[是否]$/).test(String(value))
+    const amount = isNote && value !== NO_RESULT ? undefined : (readAmount(value) ?? empty)
     return kind === 'cut' && amount ? Math.abs(amount) : amount
   })
 }
