@@ -40,6 +40,12 @@ test('a PC filled from the other one’s backup can be paired with it', async ()
     await assert.rejects(q.request(channel), /请先在本机“重建首次同步”/)
   await q.request('sync:reset')
   assert.equal((await syncStatus(q)).selfNodeId, (await syncStatus(p)).selfNodeId)
+  await q.sql(
+    `CREATE TEMP TRIGGER cut BEFORE INSERT ON account_subject BEGIN SELECT RAISE(ABORT, '断电'); END`,
+  )
+  await assert.rejects(importFirstSyncFile(q, await createFirstSyncFile(p)), /断电/)
+  await q.sql('DROP TRIGGER cut')
+  for (const pc of [p, q]) await pc.request('sync:reset')
   const file = await createFirstSyncFile(p)
   await importFirstSyncFile(q, file)
   assert.notEqual((await syncStatus(q)).selfNodeId, (await syncStatus(p)).selfNodeId)

@@ -123,9 +123,9 @@ function assertChunksFit(chunks: readonly BaselineChunk[], tables: RecordTables)
 }
 
 function pairAsReceiver(db: Connection, offer: InitialSyncOffer, keyRef: string) {
-  // With the backup of a third PC comes that one's id. An import that is continued has the offered one.
-  const { nodeId } = ensureSelfSyncNode(db)
-  if (nodeId !== offer.authorityNodeId && nodeId !== offer.receiverNodeId) notePush()
+  // With the backup of a third PC comes that one's id, which the first import replaces, cut short or not.
+  const hasRestoredId = !isFirstSyncBaselineIncomplete(db)
+  if (hasRestoredId && ensureSelfSyncNode(db).nodeId !== offer.authorityNodeId) notePush()
   savePairing(db, {
     syncPairId: offer.syncPairId,
     keyRef,
