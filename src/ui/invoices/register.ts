@@ -50,6 +50,8 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
     const isLatest = searches.begin()
     const searched = keyword.value
     soughtKeyword.value = searched
+    // Not with the answer: it would take the ticks that were made since.
+    if (!keepsTicks) selected.value = []
     const query = { status: INVOICE_OPEN, ...(searched && { keyword: searched }) }
     const answer = await answerOf(callInBackground(api.crud.search, 'invoice', query))
     if (!isLatest()) return answer.success
@@ -60,7 +62,6 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
     }
     rows.value = answer.data
     shownKeyword.value = searched
-    if (!keepsTicks) selected.value = []
     return true
   }
 

@@ -1,6 +1,6 @@
 /** A second click, double or only impatient, is meant for what the first one has hit. */
 
-import { type ObjectDirective, type Ref, ref, watch } from 'vue'
+import { type ObjectDirective, ref } from 'vue'
 
 /** Longer than a double click takes, and an impatient hand. */
 const SECOND_CLICK_MS = 500
@@ -23,33 +23,35 @@ export const vReplacement: ObjectDirective<HTMLElement> = {
 }
 
 /**
- * True while a deed runs that leaves another row under the pointer, and until no second click can
- * follow, which would be meant for the first row. The buttons of the rows are `inert` as long.
+ * For a deed that takes its row away and leaves another one under the pointer: it calls `markMoved`
+ * as it does so, and the buttons of its kind are `inert` while `haveMoved` holds.
  */
-export function untilSecondClick(isRunning: () => boolean): Ref<boolean> {
-  const isExpected = ref(false)
+export function useMovingRows() {
+  const haveMoved = ref(false)
   let timer: ReturnType<typeof setTimeout> | undefined
-  watch(isRunning, (runs) => {
+  function markMoved() {
+    haveMoved.value = true
     clearTimeout(timer)
-    if (runs) isExpected.value = true
-    else
-      timer = setTimeout(() => {
-        isExpected.value = false
-      }, SECOND_CLICK_MS)
-  })
-  return isExpected
+    timer = setTimeout(() => {
+      haveMoved.value = false
+    }, SECOND_CLICK_MS)
+  }
+  return { haveMoved, markMoved }
 }
 
-/** For the whole window, once: a list has closed under the pointer, or shows other options there. */
+/**
+ * For the whole window, once: a list has closed under the pointer or shows other options there, or
+ * the first half has moved a table's rows.
+ */
 export function endDoubleClicksInLists() {
-  let option: Element | null = null
+  let hit: Element | null = null
   for (const half of ['mousedown', 'mouseup', 'click', 'dblclick'] as const)
     addEventListener(
       half,
       (event) => {
         const target = event.target as Element
-        if (event.detail < 2) option = target.closest('.el-popper li, .el-popper')
-        else if (option && !option.contains(target)) {
+        if (event.detail < 2) hit = target.closest('.el-popper li, .el-popper, .long-table tr')
+        else if (hit && !hit.contains(target)) {
           event.preventDefault()
           event.stopImmediatePropagation()
         }

@@ -130,8 +130,22 @@ test('a new subject comes last with its own summary, a common one first', async 
   )
   assert.deepEqual(Object.values(stored), [30, '支付图书费'])
 
-  await rows().filter({ hasText: '电费', hasNotText: '邮' }).locator('.el-switch').click()
+  const switchOf = (subject: string) =>
+    rows()
+      .filter({ hasText: `支付${subject}` })
+      .locator('.el-switch')
+  const { x, y } = (await switchOf('电费').boundingBox()) ?? assert.fail()
+  await switchOf('电费').click()
   await rows().first().filter({ hasText: '支付电费' }).waitFor()
+  // The second half of a double click meets the row that has moved there.
+  const { mouse } = app.page
+  await mouse.move(x + 9, y + 9)
+  await mouse.down({ clickCount: 2 })
+  await mouse.up({ clickCount: 2 })
+  await switchOf('水费').click()
+  await rows().first().filter({ hasText: '支付水费' }).waitFor()
+  const common = await app.sql('SELECT name FROM account_subject WHERE is_common = 1')
+  assert.deepEqual(common.map(({ name }) => name).sort(), ['水费', '电费'])
 })
 
 test('the page is printed on the paper that the travel forms ask for', async () => {

@@ -6,7 +6,7 @@ import { reimbursementColumnLabel } from '../../shared/reimbursement/column-labe
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import type { DictionaryTable, StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
 import { api } from '../bridge.ts'
-import { latestOnly, showToast, untilSecondClick, useDeed } from '../kit/index.ts'
+import { latestOnly, showToast, useMovingRows } from '../kit/index.ts'
 import { hasPermission, refreshKey } from '../state/index.ts'
 import { watchSyncChanges } from '../sync/index.ts'
 import { reasonOf, succeeds } from './failures.ts'
@@ -34,6 +34,7 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
   const isExporting = ref(false)
   const canEdit = computed(() => hasPermission('reimbursement.edit'))
   const loads = latestOnly()
+  const { haveMoved, markMoved } = useMovingRows()
 
   async function load() {
     const isLatest = loads.begin()
@@ -70,15 +71,15 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     throw new Error(describeNewerFields(newer, reimbursementColumnLabel))
   }
 
-  const removing = useDeed('删除失败', (row: Row) =>
-    succeeds('删除失败', async () => {
+  function remove(row: Row) {
+    return succeeds('删除失败', async () => {
       openEnvelope(await api.crud.delete(repoName, row.id))
       rows.value = rows.value?.filter(({ id }) => id !== row.id)
+      markMoved()
       showToast('success', `已删除：${nameOf(row)}`)
-      void load()
-    }),
-  )
-  const isRemoving = untilSecondClick(() => removing.isRunning)
+      await load()
+    })
+  }
 
   async function exportAndOpen() {
     isExporting.value = true
@@ -107,8 +108,8 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     canEdit,
     load,
     save,
-    removing,
-    isRemoving,
+    remove,
+    haveMoved,
     exportAndOpen,
   })
 }

@@ -4,7 +4,7 @@ import { reactive, ref } from 'vue'
 import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
 import type { CaptureRunSummary, PendingCapture } from '../../../shared/travel-mobile/captures.ts'
 import { api } from '../../bridge.ts'
-import { callInBackground, showToast, untilSecondClick } from '../../kit/index.ts'
+import { callInBackground, showToast, useMovingRows } from '../../kit/index.ts'
 import { succeeds } from '../../reimbursement/index.ts'
 import type { InvoiceRegister } from '../register.ts'
 import { quietly } from '../requests.ts'
@@ -12,7 +12,13 @@ import { type CaptureEntry, toCaptureEntry } from './entries.ts'
 
 export function usePhoneCaptures(register: InvoiceRegister) {
   const entries = ref<CaptureEntry[]>([])
-  const busy = reactive({ isPulling: false, isRecovering: false, importingId: '', uploadingId: '' })
+  const busy = reactive({
+    isPulling: false,
+    isRecovering: false,
+    importingIds: new Set<string>(),
+    uploadingId: '',
+  })
+  const { haveMoved, markMoved } = useMovingRows()
 
   function show(captures: PendingCapture[]) {
     const previous = new Map(entries.value.map((entry) => [entry.id, entry]))
@@ -72,17 +78,18 @@ export function usePhoneCaptures(register: InvoiceRegister) {
     const advancePayeeName = payeeType === 'advance' ? entry.advancePayeeName.trim() : ''
     if (payeeType === 'advance' && !advancePayeeName)
       return showToast('warning', '个人垫付需要填写垫付人，或切换为直接支付')
-    busy.importingId = id
+    busy.importingIds.add(id)
     await succeeds('写入失败', async () => {
       const choice = { captureId: id, payeeType, advancePayeeName, payeeBank, payeeAccount }
       const { data } = openEnvelope(await api.mobileSync.importCapture(choice))
       show(data.items)
+      markMoved()
       await register.refresh()
       const written = `已写入发票登记 #${data.invoiceId}`
       if (data.ackError) showToast('warning', `${written}，但云端回写失败：${data.ackError}`)
       else showToast('success', written)
     })
-    busy.importingId = ''
+    busy.importingIds.delete(id)
   }
 
   function ignore({ id }: CaptureEntry) {
@@ -102,10 +109,8 @@ export function usePhoneCaptures(register: InvoiceRegister) {
     busy.uploadingId = ''
   }
 
-  const isImporting = untilSecondClick(() => busy.importingId !== '')
-
   const deeds = { reload, pullSilently, pull, recover, writeToRegister, ignore, upload }
-  return reactive({ entries, busy, isImporting, ...deeds })
+  return reactive({ entries, busy, haveMoved, ...deeds })
 }
 
 /** Parts whose count is zero are left out. */
