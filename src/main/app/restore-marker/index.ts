@@ -15,5 +15,6 @@ export {
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
   readRestoreSafetyMarker,
+  readRestoreToTell,
   settleRestoreInFuture,
 } from './marker.ts'

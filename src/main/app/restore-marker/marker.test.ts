@@ -20,6 +20,7 @@ import {
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
   readRestoreSafetyMarker,
+  readRestoreToTell,
   settleRestoreInFuture,
 } from './marker.ts'
 
@@ -99,6 +100,16 @@ for (const [what, isNewPc, pushesSince, doubt] of firstSyncs)
     adoptRestore(undefined)
     assert.equal(readRestoredAt(), doubt)
   })
+
+test('the other PC hears of a restore here, but not of its own or of one under an earlier version', () => {
+  markRestoreBegun('D:\\安全.qhxcbackup', '', new Date(RESTORED_AT))
+  clearRestoreMaintenanceRequired()
+  assert.equal(readRestoreToTell(), RESTORED_AT)
+  noteRestoreOfOtherPc('2035-03-01T08:00:00.000Z')
+  assert.equal(readRestoreToTell(), undefined)
+  write(JSON.stringify({ restoredAt: RESTORED_AT, syncRebuildRequired: false }))
+  assert.equal(readRestoreToTell(), undefined)
+})
 
 test('a restore that the other PC tells of counts here too, and being told again it stays settled', () => {
   rmSync(file, { force: true })

@@ -66,7 +66,7 @@ export function markRestoreMaintenanceRequired(
   })
 }
 
-export function clearRestoreMaintenanceRequired(hasNeverPushed?: boolean) {
+export function clearRestoreMaintenanceRequired(hasNeverPushed = false) {
   const marker = readRestoreSafetyMarker()
   if (marker?.maintenance) writeMarker({ ...marker, maintenance: undefined, hasNeverPushed })
 }
@@ -87,6 +87,14 @@ export function notePush() {
 export function adoptRestore(theirs: string | undefined) {
   if (readRestoreSafetyMarker()?.hasNeverPushed) rmSync(markerFile(), { force: true })
   noteRestoreOfOtherPc(theirs)
+}
+
+/**
+ * For the other PC, which knows its own. An earlier version also kept the restore by which a new PC was
+ * set up; that one has made nobody forget a push.
+ */
+export function readRestoreToTell(): string | undefined {
+  return readRestoreSafetyMarker()?.hasNeverPushed === undefined ? undefined : readRestoredAt()
 }
 
 /** Every package tells of it again, which must not undo what has been settled since. */
