@@ -36,17 +36,20 @@ export function openRecordForm(row?: WorksheetRecordRow): void {
 
 export async function saveRecord(values: WorksheetRecordValues): Promise<void> {
   const { row } = recordForm
-  recordForm.isSaving = true
   await change('保存失败', async (worksheet) => {
-    const status = row
-      ? await updateRecord(worksheet, row, values)
-      : (await salaryApi.createWorksheetRecord(worksheet.worksheetId, values)).status
-    // While the worksheet is read again, the next form may be open.
-    Object.assign(recordForm, { isOpen: false, isSaving: false })
-    const done = row ? '已更新' : '已新增'
-    return status ? { note: `${done}。${describeStatusCorrection(status)}` } : done
+    recordForm.isSaving = true
+    try {
+      const status = row
+        ? await updateRecord(worksheet, row, values)
+        : (await salaryApi.createWorksheetRecord(worksheet.worksheetId, values)).status
+      recordForm.isOpen = false
+      const done = row ? '已更新' : '已新增'
+      return status ? { note: `${done}。${describeStatusCorrection(status)}` } : done
+    } finally {
+      // Not later: while the worksheet is read again, the next form may be open, or being saved.
+      recordForm.isSaving = false
+    }
   })
-  recordForm.isSaving = false
 }
 
 async function updateRecord(
