@@ -128,6 +128,9 @@ test('a rule typed key by key is stored, and the checker follows it', async () =
     use_des: index < 200 ? '办公费' : '<img src=x>退票',
   }))
   await openWork(VOUCHER_PAGE, CHECK_BUTTON)
+  // A tool that was being installed as the page loaded first holds what was known before.
+  const known = `${WORK}.__salaryVoucherChecker.options.accountingCheckData`
+  await eventually(() => view.run(`${known}.assetCandidates.length === 2`))
   const report = await check()
   for (const text of [
     '摘要包含“办公费 / 纸张”，凭证应包含指定科目，当前缺少：4609 其他收入、7201 支出。',
