@@ -2,9 +2,8 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { setTimeout as pause } from 'node:timers/promises'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
-import { controlsOf } from '../../../tests/support/controls.ts'
+import { controlsOf, holdRequests } from '../../../tests/support/controls.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 
 const PASSWORD = '135790'
@@ -64,17 +63,17 @@ for (const [username, labels, tools] of users)
     assert.equal(await app.page.getByLabel('用户名').inputValue(), username)
   })
 
-test('whoever logs out while the modules load is told of no refusal', async () => {
-  await app.page.route('**/request', async (route) => {
-    if (route.request().postData()?.includes('app:get-summary')) await pause(500)
-    await route.fallback()
+for (const held of ['app:get-summary', 'stat-report:run'])
+  test(`whoever logs out before ${held} is answered is told of no refusal`, async () => {
+    const asked = app.page.waitForRequest((request) => !!request.postData()?.includes(held))
+    const answer = await holdRequests(app.page, held)
+    await logIn('admin')
+    await tabs().filter({ hasText: '统计分析' }).click()
+    await asked
+    await logOut()
+    await answer()
+    assert.deepEqual(await app.page.locator('.el-message--error').allInnerTexts(), [])
   })
-  await logIn('admin')
-  await logOut()
-  await pause(800)
-  assert.equal(await app.page.locator('.el-message--error').count(), 0)
-  await app.page.unroute('**/request')
-})
 
 test('everything in the bar fits the smallest window', async () => {
   await logIn('admin')

@@ -13,7 +13,7 @@ export function returnFocusAfterWork() {
   }).observe(document, { subtree: true, attributeFilter: ['inert'] })
   // It would step to the page behind a dialog.
   addEventListener('keydown', (event) => {
-    if (event.key === 'Tab' && !hasFocus() && left?.part.isConnected) event.preventDefault()
+    if (event.key === 'Tab' && !hasFocus() && left?.part.checkVisibility()) event.preventDefault()
   })
 }
 

@@ -1,11 +1,15 @@
-import { ref } from 'vue'
+import { onScopeDispose, ref } from 'vue'
 
 /**
  * Reads that can overtake one another. `begin` makes every earlier read stale and answers a test
- * whether this one still counts.
+ * whether this one still counts. None does once the page has gone: after a logout its reads are
+ * refused.
  */
 export function latestOnly() {
   let latest = 0
+  onScopeDispose(() => {
+    latest += 1
+  }, true)
   return {
     begin(): () => boolean {
       latest += 1

@@ -65,7 +65,8 @@ export function usePivot(sourceWorksheetId?: string) {
       Object.assign(config.value, stored)
       await run()
     } catch (error) {
-      if (isLatest()) openingId.value = undefined
+      if (!isLatest()) return
+      openingId.value = undefined
       showError(error, '读取透视表失败')
     }
   }

@@ -86,7 +86,7 @@ export function useMonthState() {
   /** Ends when the month that came into view last has been read. */
   let monthLoad: Promise<void> | undefined
   let modeRead = Promise.resolve()
-  const [runReads, versionReads, reportReads] = Array.from({ length: 3 }, latestOnly)
+  const [runReads, versionReads, reportReads, modeReads] = Array.from({ length: 4 }, latestOnly)
 
   /** A failure keeps the runs as they were, and is shown above them. */
   async function reloadRuns(): Promise<void> {
@@ -124,11 +124,14 @@ export function useMonthState() {
   /** One read after the other, so that the last one counts. */
   async function reloadDataSourceMode() {
     if (!hasPermission('payroll.edit')) return
+    const isLatest = modeReads.begin()
     modeRead = modeRead.then(readDataSourceMode).then(
       (mode) => {
         dataSourceMode.value = mode
       },
-      (error) => showError(error, '读取月结业务配置失败'),
+      (error) => {
+        if (isLatest()) showError(error, '读取月结业务配置失败')
+      },
     )
     await modeRead
   }

@@ -47,7 +47,7 @@ export function usePrintSettings() {
   const settings = shallowRef<PrintSettings>(DEFAULT_PRINT_SETTINGS)
   /** Nothing can be changed before `loaded`: the defaults would be saved over the real settings. */
   const status = ref<'loading' | 'loaded' | 'failed'>('loading')
-  const saves = latestOnly()
+  const [loads, saves] = [latestOnly(), latestOnly()]
 
   const paper = computed(() => normalizeSalaryPaper(settings.value.salaryPaper))
   const layoutOf = (kind: ReportPrintKind) =>
@@ -58,6 +58,7 @@ export function usePrintSettings() {
   const voucherLayout = computed(() => resolveVoucherPrintProfile(settings.value, 'salary'))
 
   async function loadPrintSettingsOnce(): Promise<void> {
+    const isLatest = loads.begin()
     status.value = 'loading'
     try {
       cache ??= await readPrintersAndSettings()
@@ -65,6 +66,7 @@ export function usePrintSettings() {
       applyPrintSettings(cache.settings)
       status.value = 'loaded'
     } catch (error) {
+      if (!isLatest()) return
       status.value = 'failed'
       showError(error, '读取本机打印设置失败，请重试')
     }

@@ -170,11 +170,7 @@ export function useReportView(
     { immediate: true },
   )
 
-  onUnmounted(() => {
-    clearTimeout(previewTimer)
-    previews.begin()
-    measurements.begin()
-  })
+  onUnmounted(() => clearTimeout(previewTimer))
 
   return reactive({
     mode,
