@@ -3,7 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../../tests/support/app.ts'
-import { controlsOf, holdRequests } from '../../../../tests/support/controls.ts'
+import { controlsOf, holdRequests, nextAnswer } from '../../../../tests/support/controls.ts'
 import { askReimbursement, reimburseInvoices } from '../../../../tests/support/invoices.ts'
 import { SAMPLE_DAY } from '../../../../tests/support/month.ts'
 import { readPdfPages } from '../../../../tests/support/printers.ts'
@@ -151,7 +151,8 @@ test('every detail row is printed once, and each paper keeps its calibration', a
 
   await openPapers(long.batchNo)
   await see('第 1 / 11 页 · 顶部 210×130 mm 裁剪 · 100%')
-  await choose('纸张', '整张')
+  // The next test writes over what this saves.
+  await Promise.all([nextAnswer(page, 'settings:set'), choose('纸张', '整张')])
   await see('第 1 / 2 页 · A4 · 50%')
 })
 
