@@ -45,16 +45,21 @@ export function useMovingRows() {
  */
 export function endDoubleClicksInLists() {
   let hit: Element | null = null
+  let isStray = false
   for (const half of ['mousedown', 'mouseup', 'click', 'dblclick'] as const)
     addEventListener(
       half,
       (event) => {
-        const target = event.target as Element
-        if (event.detail < 2) hit = target.closest('.el-popper li, .el-popper, .long-table tr')
-        else if (hit && !hit.contains(target)) {
-          event.preventDefault()
-          event.stopImmediatePropagation()
+        const isSecond = event.detail > 1
+        // Only where it is pressed counts: a list's scroll bar may be let go beside the list.
+        if (half === 'mousedown') {
+          const target = event.target as Element
+          if (!isSecond) hit = target.closest('.el-popper li, .el-popper, .long-table tr')
+          isStray = isSecond && !!hit && !hit.contains(target)
         }
+        if (!isStray || !isSecond) return
+        event.preventDefault()
+        event.stopImmediatePropagation()
       },
       true,
     )
