@@ -85,6 +85,12 @@ const changes: [what: string, files: Parameters<typeof placeFiles>[0], RegExp | 
     ['another tax after the close', { tax: 20 }, /请先反月结/, { archived_at: '2025-03-31' }],
     ['another declaration', { injury: 12 }, /^社保文件“社保.xlsx”在/],
     ['other pay under the old title', { post: 2100 }, /^工资表文件“工资表.xlsx”在/],
+    [
+      'other pay under the old title, long after the close',
+      { post: 2100 },
+      null,
+      { archived_at: '2025-03-31' },
+    ],
     ['other pay under the right title', { post: 2100, title: '2025年3月' }, /^工资表文件/],
     [
       'other pay in a workbook that does not count',

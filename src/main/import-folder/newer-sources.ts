@@ -11,7 +11,14 @@ import {
   type SourceVersionKind,
   sourceVersionKindLabel,
 } from '../../shared/payroll/sources/sources.ts'
-import { type Period, payrollPeriodKey, previousPayrollPeriod } from '../../shared/periods.ts'
+import {
+  type Period,
+  payrollPeriodKey,
+  periodOfDate,
+  previousPayrollPeriod,
+  samePeriod,
+} from '../../shared/periods.ts'
+import { now } from '../app/clock.ts'
 import { getDatabaseSync } from '../app/database/index.ts'
 import { getMonthlyPayrollRunById } from '../payroll/runs/index.ts'
 import {
@@ -47,8 +54,7 @@ export async function explainNewerSources(runId: number): Promise<string | null>
     return `这份报表生成时还没有个税文件，工资没有扣个税；现在已有${missingTax}。请${wayOn}，然后推送新的报表，否则工资会不扣个税就送审发放。`
   const corrected = await listCorrectedFiles(run, sources)
   if (!corrected.length) return null
-  const hint = run.archivedAt ? '如果这已是以后月份的文件，不用理会。' : ''
-  return `${corrected.join('、')}在这份报表生成以后改动过，报表里还是改动前的金额。请${wayOn}，然后推送新的报表，否则会按改动前的金额送审、付款和记账。${hint}`
+  return `${corrected.join('、')}在这份报表生成以后改动过，报表里还是改动前的金额。请${wayOn}，然后推送新的报表，否则会按改动前的金额送审、付款和记账。`
 }
 
 async function describeMissingTax(
@@ -73,20 +79,21 @@ function isOwedIn(period: Period, { periods, rows }: ParsedTaxFile) {
 /** The run is up to date, so its files were the current versions. */
 async function listCorrectedFiles(run: MonthlyPayrollRun, sources: ResolvedSources) {
   const versions = listMonthlyPayrollSourceVersions(getDatabaseSync(), run)
+  const isOver = Boolean(run.archivedAt) && !samePeriod(run, periodOfDate(now()))
   const corrected: string[] = []
   for (const version of versions.filter(({ status }) => status === 'current')) {
     const { path, name } = sources[version.kind]
-    if (path && IS_MADE_FROM[version.kind](run) && (await isCorrected(version, path)))
+    if (path && IS_MADE_FROM[version.kind](run) && (await isCorrected(version, path, isOver)))
       corrected.push(`${sourceVersionKindLabel(version.kind)}文件“${name}”`)
   }
   return corrected
 }
 
-async function isCorrected(version: SourceFileVersion, path: string) {
+async function isCorrected(version: SourceFileVersion, path: string, isOver: boolean) {
   const file = await describeFile(path)
   if (!file) return false
-  const key = [payrollPeriodKey(version), version.sha256, file.signature, path].join(' ')
-  const comparison = knownCorrections.get(key) ?? isCorrectionOfVersion(version, path)
+  const key = [payrollPeriodKey(version), isOver, version.sha256, file.signature, path].join(' ')
+  const comparison = knownCorrections.get(key) ?? isCorrectionOfVersion(version, path, isOver)
   knownCorrections.set(key, comparison)
   return comparison.catch((error) => {
     // Gone or held by another program for the moment. The page does not count such a file either.

@@ -52,15 +52,17 @@ export async function isFileOfVersion(
 
 /**
  * Whether the file has other amounts for the version's month. Many never change a workbook's title, so
- * one with the version's own title counts, whatever month that names.
+ * one with the version's own title counts, whatever month that names. Once the month is over, such a
+ * title is more likely a later month's.
  */
 export async function isCorrectionOfVersion(
   version: SourceFileVersion,
   filePath: string,
+  isMonthOver: boolean,
 ): Promise<boolean> {
   const same = await compareWithVersion(version, filePath)
   if (!same || same.pay) return false
-  if (same.months || version.kind !== 'salary') return same.months
+  if (version.kind !== 'salary' || (same.months && !isMonthOver)) return same.months
   return (await readTitleMonths(filePath)).some((month) => samePeriod(month, version))
 }
 
