@@ -74,7 +74,7 @@ function describeLacks(line: RegisterLine): string | undefined {
 }
 
 function lackOfAmount({ amount, shownAmount }: RegisterLine): string[] {
-  if (Number.isNaN(amount)) return ['能确定的金额（请把这一行要付的金额单独写在“支付金额”一列）']
+  if (Number.isNaN(amount)) return ['能确定的金额（请在“支付金额”列写明）']
   return amount && amount > 0 ? [] : [`大于零的金额（现为“${shownAmount}”）`]
 }
 

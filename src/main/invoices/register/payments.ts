@@ -69,9 +69,11 @@ export function paymentsOf(all: AmountColumn[]): Payment[] {
   const doubts = isPaid(paid) ? [] : columns.filter((it) => isDoubt(it, paid, register))
   const contract = mostTelling(all.slice(0, -columns.length).filter(isAmountInUse))
   return readColumn(paid, amounts, register).map(({ amount, bill }, line) => {
-    const isOpen = doubts.some(({ kind, cells }) =>
-      kind === 'paidBefore' ? cells[line] : cells[line] && !isSame(cells[line], amount ?? 0),
-    )
+    const isOpen =
+      (amount === undefined && contract?.cells[line]) ||
+      doubts.some(({ kind, cells }) =>
+        kind === 'paidBefore' ? cells[line] : cells[line] && !isSame(cells[line], amount ?? 0),
+      )
     const left = changed(amount, cuts, line)
     return {
       amount: isOpen ? Number.NaN : left,
@@ -253,6 +255,7 @@ function ownAmounts(
 
 /** The lines that a total adds up: from its own downwards or, where it stands below them, upwards. */
 function linesOfTotal(cells: AmountCell[], line: number, amounts: AmountCell[]): number[] {
+  if (isSame(amounts[line] ?? 0, cells[line] ?? 0)) return [line]
   for (const step of [1, -1]) {
     const lines = linesBeside(cells, line, step)
     let total = 0

@@ -81,8 +81,11 @@ function firstTextOf({ sheet }: RegisterSheet, row: number): string {
 
 function readLine(register: RegisterSheet, row: number, { amount, bill }: Payment): RegisterLine {
   const { sheet, header } = register
-  const texts = header.amounts.map(({ index }) => toTrimmedText(sheet.rows[row][index]))
-  const unreadable = Number.isNaN(amount) && texts.find((text) => Number.isNaN(readAmount(text)))
+  const unreadable =
+    Number.isNaN(amount) &&
+    header.amounts
+      .map(({ index }) => toTrimmedText(sheet.rows[row][index]))
+      .find((text) => Number.isNaN(readAmount(text)))
   return {
     rowNumber: sheet.firstRow + row + 1,
     texts: textsOfLine(register, row),
