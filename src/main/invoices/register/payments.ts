@@ -69,11 +69,8 @@ export function paymentsOf(all: AmountColumn[]): Payment[] {
   const doubts = isPaid(paid) ? [] : columns.filter((it) => isDoubt(it, paid, register))
   const contract = mostTelling(all.slice(0, -columns.length).filter(isAmountInUse))
   return readColumn(paid, amounts, register).map(({ amount, bill }, line) => {
-    const isOpen =
-      (amount === undefined && contract?.cells[line]) ||
-      doubts.some(({ kind, cells }) =>
-        kind === 'paidBefore' ? cells[line] : cells[line] && !isSame(cells[line], amount ?? 0),
-      )
+    const isMissing = amount === undefined && contract?.cells[line]
+    const isOpen = isMissing || doubts.some((it) => contradicts(it, line, amount ?? 0))
     const left = changed(amount, cuts, line)
     return {
       amount: isOpen ? Number.NaN : left,
@@ -123,6 +120,11 @@ function isLimit(column: AmountColumn, amounts: AmountColumn[], { sums }: Regist
 function isDoubt(column: AmountColumn, paid: AmountColumn, { sums }: Register): boolean {
   const isInSum = sums.some(({ base, result }) => base === column || result === column)
   return column.kind === 'paidBefore' || (column.kind === paid.kind && column !== paid && !isInSum)
+}
+
+function contradicts({ kind, cells }: AmountColumn, line: number, amount: number): boolean {
+  const other = cells[line]
+  return !!other && (kind === 'paidBefore' || !isSame(other, amount))
 }
 
 function isPaid({ kind }: AmountColumn): boolean {
@@ -237,20 +239,26 @@ function ownAmounts(
   cells.forEach((cell, line) => {
     if (!cell) return
     const summed = linesOfTotal(cells, line, expected)
-    const isMore = cell > (expected[line] ?? cell)
-    if (summed.length) {
-      if (summed.length > 1) for (const at of summed) own[at] = expected[at]
-    } else if (shared.has(line)) {
+    if (summed.length === 1) return
+    const isMore = cell > (expected[line] ?? cell) && cells[line + 1] !== null
+    if (summed.length) for (const at of summed) own[at] = expected[at]
+    else if (shared.has(line))
       for (const at of linesBeside(cells, line, 1)) own[at] = expected[at] ?? Number.NaN
-    } else if (isMore && cells[line + 1] !== null) {
-      const open = [1, -1]
-        .map((step) => linesBeside(cells, line, step))
-        .find((lines) => lines.length > 1 && cell < sum(lines.map((at) => expected[at] ?? 0)))
-      if (open) for (const at of open) own[at] = Number.NaN
-      else if (isLimited) own[line] = expected[line]
+    else if (isMore) {
+      const cutTogether = linesCutTogether(cells, line, expected)
+      for (const at of cutTogether) own[at] = Number.NaN
+      if (!cutTogether.length && isLimited) own[line] = expected[line]
     }
   })
   return own
+}
+
+/** Their total is less than their bills, and nobody can tell which of them was cut. */
+function linesCutTogether(cells: AmountCell[], line: number, bills: AmountCell[]): number[] {
+  const total = cells[line] ?? 0
+  const isBelowBills = (lines: number[]) =>
+    lines.length > 1 && total < sum(lines.map((at) => bills[at] ?? 0))
+  return [1, -1].map((step) => linesBeside(cells, line, step)).find(isBelowBills) ?? []
 }
 
 /** The lines that a total adds up: from its own downwards or, where it stands below them, upwards. */
