@@ -85,7 +85,8 @@ test('全部推送 brings each file once and sends the salary to review, while t
   const { changes, backpay } = portal.of(salaryImport)
   assert.deepEqual([portal.received('sal_imp').length, changes.size, backpay.length], [2, 2, 1])
   assert.ok(portal.of(salaryReview).every(({ isSent }) => isSent))
-  assert.match(pushLog(), /凭证：完成.*补发工资：完成.*保险：完成/s)
+  // The log is written line after line, behind the push.
+  await eventually(() => /凭证：完成.*补发工资：完成.*保险：完成/s.test(pushLog()))
   assert.match(
     pushLog(),
     /^\[2025-03-10 [\d:]{8}\] #1 \[上传\]\[后台接口\] INFO .*工资：后台接口推送，无需跳转页面$/m,
