@@ -78,7 +78,8 @@ export function useOutput(ledger: Ledger, editor: Editor, onOutputCreated: () =>
       ledger.dropRunningLoads()
       ledger.applyLedgerView(loaded)
     } catch (error) {
-      return showError(error, '读取历史报表失败')
+      if (isLatest()) showError(error, '读取历史报表失败')
+      return
     }
     Object.assign(choices, { reportPeriod, document })
     await open()

@@ -22,7 +22,9 @@ export type Materials = ReturnType<typeof useMaterials>
 
 /** What the user chose counts before what lies in the import folder. */
 export function useMaterials(detected: () => AnnualAdjustmentSourceDetection | undefined) {
-  const mode = ref<DataSourceMode>()
+  const mayReadMode = hasPermission('payroll.edit')
+  // Who may only look works from a workbook.
+  const mode = ref<DataSourceMode | undefined>(mayReadMode ? undefined : 'salary-workbook')
   const skipsHousing = ref(false)
   const chosen = reactive<{ salary?: ExcelFileChoice; housing?: ExcelFileChoice }>({})
 
@@ -44,8 +46,7 @@ export function useMaterials(detected: () => AnnualAdjustmentSourceDetection | u
     return dataSourceMode
   }
   // The preview asks again where this has failed.
-  if (hasPermission('payroll.edit'))
-    watch(refreshKey, () => readMode().catch(console.warn), { immediate: true })
+  if (mayReadMode) watch(refreshKey, () => readMode().catch(console.warn), { immediate: true })
 
   return reactive({
     skipsHousing,

@@ -104,3 +104,18 @@ test('the ledger page has moved on from the closed month, and previews the next'
   await app.page.getByText('输出包含单位承担').click()
   await seeOnPaper('校聘工资打印预览', '单位承担合计')
 })
+
+test('a refresh finds the school-hired staff where the setting could not be read before', async () => {
+  let isRefused = true
+  await app.page.route('**/request', (route) =>
+    isRefused && route.request().postData()?.includes('unit-settings:get')
+      ? route.abort()
+      : route.fallback(),
+  )
+  await app.page.reload()
+  await press('工资业务')
+  await app.page.locator('.el-message--error').first().waitFor()
+  isRefused = false
+  await press('刷新')
+  await see('校聘工资报账 2025')
+})

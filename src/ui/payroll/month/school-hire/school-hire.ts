@@ -9,7 +9,7 @@ import type {
 } from '../../../../shared/temp-payroll/outputs.ts'
 import { salaryApi } from '../../../bridge.ts'
 import { callInBackground, errorMessage, latestOnly } from '../../../kit/index.ts'
-import { hasTemporaryStaff } from '../../../state/index.ts'
+import { hasTemporaryStaff, loadTemporaryStaffSwitch } from '../../../state/index.ts'
 import type { MonthState } from '../month-state.ts'
 import { historyRowsOf, reimbursementTarget, salarySheetRequest } from './school-hire-outputs.ts'
 
@@ -58,6 +58,8 @@ export function useSchoolHire(month: MonthState) {
   })
 
   async function loadOutputs(): Promise<void> {
+    // Once it is known, this is called again.
+    if (hasTemporaryStaff.value === undefined) return loadTemporaryStaffSwitch()
     const isLatest = outputReads.begin()
     try {
       const answer = hasTemporaryStaff.value
@@ -65,7 +67,7 @@ export function useSchoolHire(month: MonthState) {
         : []
       if (!isLatest()) return
       outputs.value = answer
-      areOutputsRead.value = hasTemporaryStaff.value !== undefined
+      areOutputsRead.value = true
       outputsFailure.value = ''
     } catch (error) {
       if (isLatest()) outputsFailure.value = errorMessage(error, '读取校聘历史报表失败')
