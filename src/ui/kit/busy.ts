@@ -36,7 +36,10 @@ function hasFocus(): boolean {
   return document.activeElement !== document.body
 }
 
-/** For a dialog or drawer, with `v-bind`: while it is busy, Esc and the shade do not close it either. */
-export function heldOpen(isBusy: boolean) {
-  return { inert: isBusy, beforeClose: (close: () => void) => isBusy || close() }
+/**
+ * For a dialog or drawer, with `v-bind`: while it is busy, Esc and the shade do not close it either.
+ * `close` is for one that does not simply go.
+ */
+export function heldOpen(isBusy: boolean, close = (hide: () => void): unknown => hide()) {
+  return { inert: isBusy, beforeClose: (hide: () => void) => isBusy || close(hide) }
 }
