@@ -8,7 +8,6 @@ import { salaryApi } from '../bridge.ts'
 import {
   confirmDeed,
   errorMessage,
-  latestOnly,
   showError,
   showToast,
   useDeed,
@@ -23,9 +22,9 @@ export function usePivot(sourceWorksheetId?: string) {
   const listError = ref('')
   const config = ref(newPivotConfig(sourceWorksheetId))
   const result = shallowRef<PivotResult>()
-  const openings = latestOnly()
+  const openings = useLatestRead()
   const openingId = ref<number>()
-  const chosenId = computed(() => openingId.value ?? config.value.id)
+  const chosenId = computed(() => (openings.isRunning.value ? openingId.value : config.value.id))
   const runs = useLatestRead()
 
   watchSyncChanges(() => true, followSync, console.warn)
@@ -45,30 +44,25 @@ export function usePivot(sourceWorksheetId?: string) {
   }
 
   function startNew() {
-    openings.begin()
-    openingId.value = undefined
+    openings.abandon()
     runs.abandon()
     config.value = newPivotConfig(sourceWorksheetId)
     result.value = undefined
   }
 
   async function open(id: number) {
-    const isLatest = openings.begin()
     openingId.value = id
-    try {
-      const stored = await salaryApi.getPivotConfig(id)
-      if (!isLatest()) return
-      openingId.value = undefined
-      // The other PC has deleted it meanwhile.
-      if (!stored) return await list()
-      startNew()
-      Object.assign(config.value, stored)
-      await run()
-    } catch (error) {
-      if (!isLatest()) return
-      openingId.value = undefined
-      showError(error, '读取透视表失败')
-    }
+    await openings.run({
+      read: () => salaryApi.getPivotConfig(id),
+      take(stored) {
+        // The other PC has deleted it meanwhile.
+        if (!stored) return void list()
+        startNew()
+        Object.assign(config.value, stored)
+        return run()
+      },
+      fail: (error) => showError(error, '读取透视表失败'),
+    })
   }
 
   async function run() {
@@ -122,7 +116,7 @@ export function usePivot(sourceWorksheetId?: string) {
     isListing,
     listError,
     config,
-    isOpening: computed(() => openingId.value !== undefined),
+    isOpening: openings.isRunning,
     chosenId,
     result,
     isRunning: runs.isRunning,
