@@ -24,7 +24,8 @@ export const vReplacement: ObjectDirective<HTMLElement> = {
 
 /**
  * For a deed that takes its row away and leaves another one under the pointer: it calls `markMoved`
- * as it does so, and the buttons of its kind are `inert` while `haveMoved` holds.
+ * as it does so, and the buttons of its kind are `inert` while `haveMoved` holds. Where the row goes at
+ * the click itself, the click's `detail` is enough.
  */
 export function useMovingRows() {
   const haveMoved = ref(false)
