@@ -5,6 +5,11 @@ import type { Connection, Row } from '../../app/database/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import { mapMonthlyPayrollRunRow } from './run-row.ts'
 
+const WAS_SENT = `before_values ->> 'insurance_push_status' <> 'not-pushed'
+  OR before_values ->> 'voucher_push_status' <> 'not-pushed'
+  OR before_values ->> 'salary_push_status' <> 'not-pushed'
+  OR before_values ->> 'salary_review_status' = 'success'`
+
 /** The rows as they were. Snapshots are large, so the condition, on `before_values`, spares the others. */
 export function listDeletedRuns(
   db: Connection,
@@ -25,14 +30,13 @@ export function listDeletedRuns(
     .map(({ run }) => (parseJsonRecord(run) ?? {}) as Row)
 }
 
-/** The deleted ones, and the other PC's versions of those between which a user has yet to choose. */
-export function listRunsOutsideList(
-  db: Connection,
-  period: Period,
-  deletedSql: string,
-): MonthlyPayrollRun[] {
+/**
+ * What may have left traces in the portal though no run of the month's list says so: deleted runs, and the
+ * other PC's versions of those between which a user has yet to choose.
+ */
+export function listSentRunsOutsideList(db: Connection, period: Period): MonthlyPayrollRun[] {
   const rivals = [...readRivalVersions(db, 'monthly_payroll_runs').values()] as Row[]
-  return [...listDeletedRuns(db, period, deletedSql), ...rivals]
+  return [...listDeletedRuns(db, period, WAS_SENT), ...rivals]
     .map(mapMonthlyPayrollRunRow)
     .filter((run) => samePeriod(run, period))
 }

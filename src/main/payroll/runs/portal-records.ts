@@ -3,11 +3,8 @@ import { findReportSheet } from '../../../shared/payroll/outputs/report.ts'
 import { describeVouchers } from '../../../shared/payroll/outputs/voucher-sheet.ts'
 import { mayHaveArrived, type PortalRecords } from '../../../shared/payroll/runs/push.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
-import { listRunsOutsideList } from './deleted-runs.ts'
+import { listSentRunsOutsideList } from './deleted-runs.ts'
 import { getMonthlyPayrollRunById, listRunsOfMonth } from './store.ts'
-
-const WAS_PUSHED = `before_values ->> 'insurance_push_status' <> 'not-pushed'
-  OR before_values ->> 'voucher_push_status' <> 'not-pushed'`
 
 /**
  * An earlier push may have brought more kinds than the run has. The run's own are named too: after a
@@ -17,7 +14,7 @@ export function describePortalRecords(runId: number): PortalRecords {
   const run = getMonthlyPayrollRunById(runId)
   if (!run) throw new Error('未找到工资报账记录')
   const db = getDatabaseSync()
-  const others = [...listRunsOfMonth(db, run), ...listRunsOutsideList(db, run, WAS_PUSHED)]
+  const others = [...listRunsOfMonth(db, run), ...listSentRunsOutsideList(db, run)]
   const rowsOf = (target: keyof PortalRecords, sheetName: string) => {
     const pushed = others.filter((other) => mayHaveArrived(target, other[`${target}PushStatus`]))
     const snapshots = [run, ...pushed].flatMap(({ reportSnapshot }) => reportSnapshot ?? [])

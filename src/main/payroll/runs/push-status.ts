@@ -1,7 +1,6 @@
 import { isReviewPassing } from '../../../shared/payroll/outputs/report.ts'
 import {
   mayHaveArrived,
-  normalizePushStatus,
   type PortalPushStatus,
   PUSH_TARGETS,
   type PushPreconditionResult,
@@ -13,7 +12,7 @@ import type { Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { arePushesKnown, notePush, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
-import { readRivalVersions } from '../../app/rival-versions.ts'
+import { listSentRunsOutsideList } from './deleted-runs.ts'
 import { remarkOnReviewedPay } from './reviewed-pay.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
@@ -70,32 +69,12 @@ export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionRes
  * nothing tells, and back pay is held back by its own rule.
  */
 function listUntracedTargets(period: Period): PushTarget[] {
-  const db = getDatabaseSync()
   const wasRestored = !arePushesKnown(period)
-  const rivals = [...readRivalVersions(db, 'monthly_payroll_runs').values()]
-    .filter(({ year, month }) => year === period.year && month === period.month)
-    .map((run) => ({
-      insurance: run.insurance_push_status,
-      voucher: run.voucher_push_status,
-      salary: run.salary_push_status,
-    }))
-  const deletedRuns = db.all(
-    `
-    SELECT before_values ->> 'insurance_push_status' AS insurance,
-      before_values ->> 'voucher_push_status' AS voucher,
-      before_values ->> 'salary_push_status' AS salary
-    FROM record_change_logs
-    WHERE table_name = 'monthly_payroll_runs' AND action IN ('delete', 'wipe')
-      AND json_valid(before_values)
-      AND before_values ->> 'year' = ? AND before_values ->> 'month' = ?`,
-    [period.year, period.month],
-  )
+  const sent = listSentRunsOutsideList(getDatabaseSync(), period)
   return PUSH_TARGETS.filter(
     (target) =>
       (wasRestored && target !== 'salary') ||
-      [...deletedRuns, ...rivals].some((run) =>
-        mayHaveArrived(target, normalizePushStatus(run[target])),
-      ),
+      sent.some((run) => mayHaveArrived(target, run[`${target}PushStatus`])),
   )
 }
 

@@ -2,7 +2,7 @@ import { describeReviewedPay } from '../../../shared/payroll/runs/reviewed-pay.t
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { listRunsOutsideList } from './deleted-runs.ts'
+import { listSentRunsOutsideList } from './deleted-runs.ts'
 import { listRunsOfMonth } from './store.ts'
 
 /** As `describeReviewedPay` gives it; nothing before the month's salary has gone to review. */
@@ -13,8 +13,7 @@ export function remarkOnReviewedPay(db: Connection, run: MonthlyPayrollRun): str
 
 /** Mostly an outdated one: the next generation makes a run that has not been reviewed yet. */
 function findLastReviewedRun(db: Connection, period: Period): MonthlyPayrollRun | undefined {
-  const isReviewed = `before_values ->> 'salary_review_status' = 'success'`
-  return [...listRunsOfMonth(db, period), ...listRunsOutsideList(db, period, isReviewed)]
+  return [...listRunsOfMonth(db, period), ...listSentRunsOutsideList(db, period)]
     .filter(({ salaryReviewStatus }) => salaryReviewStatus === 'success')
     .sort((a, b) => `${a.salaryReviewedAt}`.localeCompare(`${b.salaryReviewedAt}`))
     .at(-1)
