@@ -44,7 +44,7 @@ export interface BackpayPushHistory {
   /** ISO time of the restore that leaves some of it unknown here. */
   forgottenAt?: string
   /** Where it was made. */
-  restoredPc?: string
+  restoredPc: string
   legacyPushedWithoutRecords: boolean
 }
 
@@ -56,7 +56,7 @@ export function explainBackpayPushBlock({
   rowKeys,
   periodResults,
   forgottenAt,
-  restoredPc = '本机',
+  restoredPc,
   legacyPushedWithoutRecords,
 }: BackpayPushHistory & { rowKeys: readonly BackpayRowKey[] }): string | undefined {
   if (forgottenAt)
