@@ -34,6 +34,7 @@ export {
 export {
   findSoftDuplicate,
   listSoftDuplicates,
+  markStoredTogether,
   nullIfBlank,
 } from './repositories/invoice-duplicates.ts'
 export { repos } from './repositories/registry.ts'

@@ -5,7 +5,7 @@ import type { StoredRow, TableRow } from '../../../shared/reimbursement/tables.t
 import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { listNamesakes } from '../../personnel/index.ts'
-import { repos } from '../../reimbursement/index.ts'
+import { markStoredTogether, repos } from '../../reimbursement/index.ts'
 
 /** Fills each line's gaps from the dictionaries. A suspected duplicate is marked, never left out. */
 export function insertRegisterLines(db: Connection, lines: TableRow[]) {
@@ -33,6 +33,7 @@ export function insertRegisterLines(db: Connection, lines: TableRow[]) {
     })
     repos.invoice.insert(db, { ...defaults, ...line })
   }
+  markStoredTogether(db, created_at)
 }
 
 /** Finds the first row of a name, whatever blanks either has, and whatever width its brackets. */

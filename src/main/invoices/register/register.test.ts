@@ -8,6 +8,8 @@ import { startTestCore } from '../../../../tests/support/core.ts'
 import { REGISTER_HEADER, registerBytes } from '../../../../tests/support/invoice-files.ts'
 import { askReimbursement, dropInvoiceFile, nextEvent } from '../../../../tests/support/invoices.ts'
 import { workbookBytes } from '../../../../tests/support/workbooks.ts'
+import { softDuplicateQueryOf } from '../../../shared/invoices/soft-duplicates.ts'
+import type { StoredRow } from '../../../shared/reimbursement/tables.ts'
 import { readWorkbookBuffer } from '../../workbooks/index.ts'
 import { extractInvoiceWorkbookRows } from './lines.ts'
 import { shouldRouteToInvoiceWorkbook } from './sheet.ts'
@@ -423,6 +425,32 @@ test('of a bill that was cut the rest is paid, and it is known from an import be
   assert.deepEqual(result.incompleteLines, [
     { rowNumber: 6, message: '缺少大于零的金额（现为“公式没有保存计算结果”）' },
   ])
+})
+
+test('bills that the register pays together are known from an import that stored them as one', async () => {
+  const header = ['收款人', '记账科目', '开票日期', '金额', '支付金额']
+  await scan('合付.xlsx', registerBytes([['澄泉书店', '办公费', 20250304, '', 132.5]], header))
+  const [{ id }] = await invoicesOf('澄泉书店')
+  await core.setNow('2025-03-10T10:00:00')
+  const bills = [
+    [20250303, 132.5],
+    [20250304, 113, 132.5],
+    [20250306, 12],
+    [20250306, 7.5],
+    [20250307, 20],
+  ].map((bill) => ['澄泉书店', '办公费', ...bill])
+  await scan('合付.xlsx', registerBytes(bills, header))
+  const marked = (await invoicesOf('澄泉书店')).filter((bill) => bill.dup_warning_id === id)
+  assert.deepEqual(
+    marked.map(({ pay_amount }) => pay_amount),
+    [113, 12, 7.5],
+  )
+  const query = softDuplicateQueryOf(marked[1], marked[1].id)
+  const matches = await askReimbursement(core, 'invoice:findSoftDuplicates', query)
+  assert.deepEqual(
+    matches.map((match: StoredRow) => match.id),
+    [id],
+  )
 })
 
 const refused: [header: string[], reason: RegExp][] = [
