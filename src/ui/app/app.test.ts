@@ -70,8 +70,9 @@ for (const held of ['app:get-summary', 'stat-report:run'])
     await logIn('admin')
     await tabs().filter({ hasText: '统计分析' }).click()
     await asked
-    await logOut()
+    const loggedOut = logOut()
     await answer()
+    await loggedOut
     assert.deepEqual(await app.page.locator('.el-message--error').allInnerTexts(), [])
   })
 

@@ -1,6 +1,12 @@
 import { reactive, ref } from 'vue'
 import { salaryApi } from '../bridge.ts'
-import { callInBackground, closeToasts, showError, showToast } from '../kit/index.ts'
+import {
+  callExclusively,
+  callInBackground,
+  closeToasts,
+  showError,
+  showToast,
+} from '../kit/index.ts'
 import {
   forgetNotices,
   readImportWatcherStatus,
@@ -94,7 +100,8 @@ export async function logout(): Promise<void> {
     return
   }
   try {
-    session.value = await salaryApi.authLogout()
+    // What the page has asked ends first: it would be refused, and say so on the login page.
+    session.value = await callExclusively(salaryApi.authLogout)
   } catch (error) {
     // Still logged in: the core would also restore this login at the next start.
     showError(error, '没有退出登录，请重试')
