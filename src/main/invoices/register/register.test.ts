@@ -453,6 +453,23 @@ test('bills that the register pays together are known from an import that stored
   )
 })
 
+test("round bills that by chance come to one of another register's are no repeats", async () => {
+  const header = ['收款人', '记账科目', '开票日期', '金额', '支付金额']
+  const register = (amounts: number[]) =>
+    registerBytes(
+      amounts.map((amount, day) => ['澄禾食堂', '伙食费', 20250303 + day, amount, amount]),
+      header,
+    )
+  await scan('粮油.xlsx', register([300, 500, 400]))
+  await core.setNow('2025-03-10T11:00:00')
+  await scan('蔬菜.xlsx', register([100, 200, 300]))
+  const bills = await invoicesOf('澄禾食堂')
+  assert.deepEqual(
+    bills.map((bill) => bill.dup_warning_id),
+    Array(6).fill(null),
+  )
+})
+
 const refused: [header: string[], reason: RegExp][] = [
   [REGISTER_HEADER, /^识别到发票登记表，但 1 行的开票日期为空或写错，没有可导入的数据行$/],
   [REGISTER_HEADER.slice(0, 3), /^“发票登记”缺少「开票日期」列/],

@@ -5,7 +5,6 @@ import {
   isSamePayeeOrSeller,
   softDuplicateQueryOf,
 } from '../../../shared/invoices/soft-duplicates.ts'
-import { toCents } from '../../../shared/money.ts'
 import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import type { Connection } from '../../app/database/index.ts'
@@ -24,6 +23,13 @@ export const SOFT_DUP_KEY_COLUMNS = [
 const SOFT_DUP_AMOUNT_TOLERANCE = 0.005
 const COMPARED_COLUMNS = `id, invoice_no, seller_name, file_path, payee_name, pay_amount, status, batch_no,
   reimbursement_date, reimbursement_entries, reimbursement_subject, summary, notes`
+
+interface RegisteredBill {
+  id: number
+  day: string
+  cents: number
+  importedAt: string
+}
 
 /** The oldest of those that `listSoftDuplicates` answers: a suspicion that never blocks a save. */
 export function findSoftDuplicate(db: Connection, key: SoftDuplicateQuery): StoredRow | null {
@@ -77,58 +83,82 @@ export function listSoftDuplicates(db: Connection, key: SoftDuplicateQuery): Sto
 /** Marks the bills of a register that an earlier import has stored together as one invoice. */
 export function markStoredTogether(db: Connection, importedAt: string) {
   const payees = db.all(
-    'SELECT DISTINCT payee_name FROM invoice WHERE created_at = ? AND import_status = ?',
+    `
+    SELECT DISTINCT payee_name
+    FROM invoice
+    WHERE created_at = ? AND import_status = ? AND amount IS NOT NULL`,
     [importedAt, IMPORTED_FROM_REGISTER],
   )
   for (const { payee_name } of payees)
-    for (const { bills, earlier } of findTotalsStored(db, textOf(payee_name), importedAt))
+    for (const { bills, earlierId } of findTotalsStored(db, textOf(payee_name), importedAt))
       for (const { id } of bills)
         db.run('UPDATE invoice SET dup_warning_id = ? WHERE id = ? AND dup_warning_id IS NULL', [
-          earlier.id,
+          earlierId,
           id,
         ])
 }
 
 function listStoredTogether(db: Connection, id: number): StoredRow[] {
-  const own = db.get('SELECT payee_name, created_at, import_status FROM invoice WHERE id = ?', [id])
-  if (own?.import_status !== IMPORTED_FROM_REGISTER) return []
-  return findTotalsStored(db, textOf(own.payee_name), textOf(own.created_at)).flatMap(
-    ({ bills, earlier }) => (bills.some((bill) => bill.id === id) ? earlier : []),
+  const own = db.get(
+    `
+    SELECT payee_name, created_at
+    FROM invoice
+    WHERE id = ? AND import_status = ? AND amount IS NOT NULL`,
+    [id, IMPORTED_FROM_REGISTER],
   )
+  if (!own) return []
+  return findTotalsStored(db, textOf(own.payee_name), textOf(own.created_at))
+    .filter(({ bills }) => bills.some((bill) => bill.id === id))
+    .flatMap(({ earlierId }) =>
+      db.all<StoredRow>(`SELECT ${COMPARED_COLUMNS} FROM invoice WHERE id = ?`, [earlierId]),
+    )
 }
 
 /**
  * What a register pays in one sum for several bills was once stored as one invoice, with the first
- * bill's day. Each with the payee's bills of a later import that come to it.
+ * bill's day. Each with the payee's bills of a later import that come to it. Only a register that
+ * has the bills' amounts beside the payments can pay so; of others `amount` is empty.
  */
 function findTotalsStored(db: Connection, payee: string, importedAt: string) {
-  const registered = (columns: string, isOfTime: string) =>
-    db.all<StoredRow>(
+  const registered = (isOfTime: string) =>
+    db.all<RegisteredBill>(
       `
-      SELECT invoice_date, ${columns}
+      SELECT id, invoice_date AS day, round(pay_amount * 100) AS cents, created_at AS importedAt
       FROM invoice
       WHERE payee_name = ? AND import_status = ? AND created_at ${isOfTime} ?
       ORDER BY id`,
       [payee, IMPORTED_FROM_REGISTER, importedAt],
     )
-  const later = registered('id, pay_amount', '=')
-  return registered(COMPARED_COLUMNS, '<').flatMap((earlier) => {
-    const bills = findBillsOfTotal(later, earlier)
-    return bills.length ? { bills, earlier } : []
+  const earlier = registered('<')
+  if (!earlier.length) return []
+  const later = registered('=')
+  const placesOfDay = Map.groupBy(later.keys(), (at) => later[at].day)
+  return earlier.flatMap((total, at) => {
+    const next = earlier.at(at + 1)
+    const following = next?.importedAt === total.importedAt ? next : undefined
+    const bills = findBillsOfTotal(later, placesOfDay.get(total.day) ?? [], total, following)
+    return bills.length ? { bills, earlierId: total.id } : []
   })
 }
 
-/** None where the total is a line of its own. */
-function findBillsOfTotal(bills: StoredRow[], total: StoredRow): StoredRow[] {
-  const centsOf = (bill: StoredRow) => toCents(Number(bill.pay_amount))
-  const isOfDay = (bill: StoredRow) => bill.invoice_date === total.invoice_date
-  if (bills.some((bill) => isOfDay(bill) && centsOf(bill) === centsOf(total))) return []
-  for (const [first, bill] of bills.entries()) {
-    let left = isOfDay(bill) ? centsOf(total) : 0
-    for (let at = first; left > 0 && at < bills.length; at++) {
-      left -= centsOf(bills[at])
-      if (left === 0) return bills.slice(first, at + 1)
-    }
+/**
+ * None where the total is a line of its own. What followed it in its register must follow its bills
+ * here: the round amounts of another register often come to it by chance.
+ */
+function findBillsOfTotal(
+  bills: RegisteredBill[],
+  placesOfDay: number[],
+  total: RegisteredBill,
+  following?: RegisteredBill,
+): RegisteredBill[] {
+  if (placesOfDay.some((at) => bills[at].cents === total.cents)) return []
+  for (const first of placesOfDay) {
+    let left = total.cents
+    let end = first
+    while (left > 0 && end < bills.length) left -= bills[end++].cents
+    const next = bills.at(end)
+    const isNextAlike = !following || (next?.day === following.day && next.cents <= following.cents)
+    if (left === 0 && isNextAlike) return bills.slice(first, end)
   }
   return []
 }
