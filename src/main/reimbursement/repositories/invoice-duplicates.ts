@@ -28,7 +28,6 @@ interface RegisteredBill {
   id: number
   day: string
   cents: number
-  importedAt: string
 }
 
 /** The oldest of those that `listSoftDuplicates` answers: a suspicion that never blocks a save. */
@@ -116,49 +115,40 @@ function listStoredTogether(db: Connection, id: number): StoredRow[] {
 
 /**
  * What a register pays in one sum for several bills was once stored as one invoice, with the first
- * bill's day. Each with the payee's bills of a later import that come to it. Only a register that
- * has the bills' amounts beside the payments can pay so; of others `amount` is empty.
+ * bill's day and no amount beside the payment. Since then each bill is stored, with both.
  */
 function findTotalsStored(db: Connection, payee: string, importedAt: string) {
-  const registered = (isOfTime: string) =>
+  const registered = (condition: string) =>
     db.all<RegisteredBill>(
       `
-      SELECT id, invoice_date AS day, round(pay_amount * 100) AS cents, created_at AS importedAt
+      SELECT id, invoice_date AS day, round(pay_amount * 100) AS cents
       FROM invoice
-      WHERE payee_name = ? AND import_status = ? AND created_at ${isOfTime} ?
+      WHERE payee_name = ? AND import_status = ? AND ${condition}
       ORDER BY id`,
       [payee, IMPORTED_FROM_REGISTER, importedAt],
     )
-  const earlier = registered('<')
-  if (!earlier.length) return []
-  const later = registered('=')
+  const totals = registered('amount IS NULL AND created_at < ?')
+  if (!totals.length) return []
+  const later = registered('created_at = ?')
   const placesOfDay = Map.groupBy(later.keys(), (at) => later[at].day)
-  return earlier.flatMap((total, at) => {
-    const next = earlier.at(at + 1)
-    const following = next?.importedAt === total.importedAt ? next : undefined
-    const bills = findBillsOfTotal(later, placesOfDay.get(total.day) ?? [], total, following)
+  return totals.flatMap((total) => {
+    const bills = findBillsOfTotal(later, placesOfDay.get(total.day) ?? [], total)
     return bills.length ? { bills, earlierId: total.id } : []
   })
 }
 
-/**
- * None where the total is a line of its own. What followed it in its register must follow its bills
- * here: the round amounts of another register often come to it by chance.
- */
+/** None where the total is a line of its own. */
 function findBillsOfTotal(
   bills: RegisteredBill[],
   placesOfDay: number[],
   total: RegisteredBill,
-  following?: RegisteredBill,
 ): RegisteredBill[] {
   if (placesOfDay.some((at) => bills[at].cents === total.cents)) return []
   for (const first of placesOfDay) {
     let left = total.cents
     let end = first
     while (left > 0 && end < bills.length) left -= bills[end++].cents
-    const next = bills.at(end)
-    const isNextAlike = !following || (next?.day === following.day && next.cents <= following.cents)
-    if (left === 0 && isNextAlike) return bills.slice(first, end)
+    if (left === 0) return bills.slice(first, end)
   }
   return []
 }
