@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { after, test } from 'node:test'
 import { openBusiness } from '../../../tests/support/business.ts'
 import { sampleRunRow, sampleSnapshot } from '../../../tests/support/payroll-runs.ts'
-import { inventSchool } from '../../../tests/support/school.ts'
+import { inventIdCard, inventSchool, storeSchool } from '../../../tests/support/school.ts'
 import { declarationRows, salarySheets, taxRows } from '../../../tests/support/source-files.ts'
-import { workbookBytes } from '../../../tests/support/workbooks.ts'
+import { type Cell, workbookBytes } from '../../../tests/support/workbooks.ts'
 import type { ReviewCheck } from '../../shared/payroll/outputs/report.ts'
 import { insertRow, type Row } from '../app/database/index.ts'
 import { importFolderPath } from '../app/instance/index.ts'
@@ -21,6 +21,46 @@ import { switchToSourceVersion } from './sources.ts'
 const business = await openBusiness()
 after(() => business.close())
 
+type Sheets = Record<string, Cell[][]>
+
+const school = storeSchool(business.db)
+const OWED = '应补(退)税额'
+const MARCH = { 税款所属期起: '2025-03-01', 税款所属期止: '2025-03-31' }
+const JANUARY = { 税款所属期起: '2025-01-01', 税款所属期止: '2025-01-31' }
+const STRANGER = { 证件号码: inventIdCard(1970, 5), 姓名: '外人' }
+let savedAt = Date.now() / 1000
+
+/** A minute later than the file before it. The remark makes other bytes, as an office program does. */
+function place(name: string, sheets: Sheets) {
+  const file = importFolderPath(name)
+  savedAt += 60
+  writeFileSync(file, workbookBytes({ ...sheets, 备注: [[savedAt]] }))
+  utimesSync(file, savedAt, savedAt)
+  return file
+}
+
+/** Most never change the title. */
+function salary({ raise = 0, tax = 0, title = '教职工工资表' } = {}): Sheets {
+  const { people, ...others } = structuredClone(school)
+  Object.assign(people[0].pay, { 岗位工资: 2000 + raise, 个税: tax })
+  const sheets = salarySheets({ ...others, people })
+  sheets.公办在职[0] = [title]
+  return sheets
+}
+
+function declaration(injury = 10, month = 3): Sheets {
+  const rows = declarationRows(inventSchool(3, { year: 2025, month }))
+  rows[10][9] = rows[10][10] = injury
+  return { 汇总: rows }
+}
+
+/** Each line is that of the one in service, who owes 15 for February, but for these cells. */
+function taxes(...lines: Record<string, Cell>[]): Sheets {
+  const [headers, line] = taxRows(school)
+  const changed = lines.map((cells) => headers.map((name, at) => cells[`${name}`] ?? line[at]))
+  return { 税款计算: [headers, ...changed] }
+}
+
 test('a run without tax is told of the tax file of its month, and of no other', async () => {
   const explain = (month: number, status: string, columns = {}) => {
     const snapshot = sampleSnapshot()
@@ -29,44 +69,25 @@ test('a run without tax is told of the tax file of its month, and of no other', 
     const row = sampleRunRow({ month, ...columns }, snapshot)
     return explainNewerSources(insertRow(business.db, 'monthly_payroll_runs', row))
   }
-  const place = (tax: number) =>
-    writeFileSync(
-      importFolderPath('个税.xlsx'),
-      workbookBytes({ 个税: taxRows(inventSchool(), () => tax) }),
-    )
   assert.equal(await explain(3, 'not_run'), null)
-  place(15)
+  place('个税.xlsx', taxes({}))
   assert.match(`${await explain(3, 'not_run')}`, /“个税.xlsx”，税额合计 15.00 元。请先重新点/)
   assert.match(`${await explain(3, 'not_run', { archived_at: '2025-03-31' })}`, /请先反月结/)
   assert.deepEqual([await explain(3, 'passed'), await explain(4, 'not_run')], [null, null])
-  place(0)
-  assert.equal(await explain(3, 'not_run'), null)
-  rmSync(importFolderPath('个税.xlsx'))
+  for (const cells of [{ [OWED]: 0 }, { 所得项目: '劳务报酬' }] as Record<string, Cell>[]) {
+    place('个税.xlsx', taxes(cells))
+    assert.equal(await explain(3, 'not_run'), null)
+  }
 })
 
-/** The month's three files, under names that never change. */
-function placeFiles({ month = 3, title = '2025年1月', post = 2000, tax = 15, injury = 10 } = {}) {
-  const school = inventSchool(3, { year: 2025, month })
-  school.people[0].pay.岗位工资 = post
-  const salary = salarySheets(school)
-  salary.公办在职[0] = [`${title}在职人员工资表`]
-  const [, arrears] = declarationRows(inventSchool(3, { year: 2025, month: month - 1 }))
-  const declaration = [...declarationRows(school), arrears]
-  declaration[10][9] = injury
-  const place = (name: string, sheets: Parameters<typeof workbookBytes>[0]) => {
-    const file = importFolderPath(name)
-    // The time makes other bytes, as an office program does.
-    writeFileSync(file, workbookBytes({ ...sheets, 备注: [[performance.now()]] }))
-    return file
+/** As a generation leaves it: the tax stands in the workbook. */
+async function makeRun(columns: Row = {}) {
+  business.db.exec('DELETE FROM monthly_payroll_source_versions')
+  const paths = {
+    salaryWorkbookPath: place('工资表.xlsx', salary({ tax: 15 })),
+    socialSecurityWorkbookPath: place('社保.xlsx', declaration()),
+    taxWorkbookPath: place('个税.xlsx', taxes({})),
   }
-  return {
-    salaryWorkbookPath: place('工资表.xlsx', salary),
-    socialSecurityWorkbookPath: place('社保.xlsx', { 汇总: declaration }),
-    taxWorkbookPath: place('个税.xlsx', { 税款计算: taxRows(school, () => tax) }),
-  }
-}
-
-async function registerFiles(paths: ReturnType<typeof placeFiles>) {
   await registerMonthlyPayrollSources(
     { year: 2025, month: 3, dataSourceMode: 'salary-workbook', ...paths },
     {
@@ -75,60 +96,88 @@ async function registerFiles(paths: ReturnType<typeof placeFiles>) {
       tax: await parseTaxWorkbook(paths.taxWorkbookPath),
     },
   )
+  const sources = {
+    source_salary_path: paths.salaryWorkbookPath,
+    source_social_path: paths.socialSecurityWorkbookPath,
+    source_tax_path: paths.taxWorkbookPath,
+  }
+  const run = sampleRunRow({ ...sources, ...columns })
+  return insertRow(business.db, 'monthly_payroll_runs', run)
 }
 
-const changes: [what: string, files: Parameters<typeof placeFiles>[0], RegExp | null, run?: Row][] =
+const changes: [what: string, files: Record<string, Sheets>, named?: string][] = [
+  ['another tax', { '个税.xlsx': taxes({ [OWED]: 20 }) }, '个税文件“个税.xlsx”'],
+  ['a tax in words', { '个税.xlsx': taxes({ [OWED]: '20元' }) }, '个税文件“个税.xlsx”'],
+  ['a new tax file', { '个税(1).xlsx': taxes({ [OWED]: 20 }) }, '个税文件“个税(1).xlsx”'],
+  ['a raise', { '工资表.xlsx': salary({ raise: 100 }) }, '工资表文件“工资表.xlsx”'],
   [
-    ['files that were only saved again', {}, null],
-    ['a title that was put right', { title: '2025年3月' }, null],
-    ['another tax', { tax: 20 }, /^个税文件“个税.xlsx”在这份报表生成以后改动过.*请先重新点/],
-    ['another tax after the close', { tax: 20 }, /请先反月结/, { archived_at: '2025-03-31' }],
-    ['another declaration', { injury: 12 }, /^社保文件“社保.xlsx”在/],
-    ['other pay under the old title', { post: 2100 }, /^工资表文件“工资表.xlsx”在/],
-    [
-      'other pay under the old title, long after the close',
-      { post: 2100 },
-      null,
-      { archived_at: '2025-03-31' },
-    ],
-    ['other pay under the right title', { post: 2100, title: '2025年3月' }, /^工资表文件/],
-    [
-      'other pay in a workbook that does not count',
-      { post: 2100 },
-      null,
-      { data_source_mode: 'integrated' },
-    ],
-    ['the files of the next month', { month: 4, title: '2025年4月', post: 2100, tax: 20 }, null],
-  ]
-for (const [what, files, question, columns] of changes)
-  test(`before a push, ${what}: ${question ? 'asked about' : 'nothing is asked'}`, async () => {
-    business.db.exec('DELETE FROM monthly_payroll_source_versions')
-    await registerFiles(placeFiles())
-    const run = insertRow(
-      business.db,
-      'monthly_payroll_runs',
-      sampleRunRow(columns, { ...sampleSnapshot(), processScope: 'salary-social' }),
-    )
-    assert.equal(await explainNewerSources(run), null)
-    placeFiles(files)
-    const explained = await explainNewerSources(run)
-    if (question) assert.match(`${explained}`, question)
-    else assert.equal(explained, null)
+    'a raise and the title put right',
+    { '工资表.xlsx': salary({ raise: 100, title: '2025年3月工资表' }) },
+    '工资表文件“工资表.xlsx”',
+  ],
+  ['another declared amount', { '社保.xlsx': declaration(12) }, '社保文件“社保.xlsx”'],
 
-    // As on the other PC, which has the version without a copy.
-    business.db.exec('UPDATE monthly_payroll_source_versions SET archive_path = NULL')
-    placeFiles(files)
+  ['files that were only saved again', { '社保.xlsx': declaration(), '个税.xlsx': taxes({}) }],
+  ['the workbook as it came, without tax', { '工资表.xlsx': salary() }],
+  [
+    'the files of the next month in their places',
+    {
+      '工资表.xlsx': salary({ raise: 100, title: '2025年4月工资表' }),
+      '社保.xlsx': declaration(12, 4),
+      '个税.xlsx': taxes({ ...MARCH, [OWED]: 20 }),
+    },
+  ],
+  [
+    'another workbook and declaration beside them',
+    { '新工资表.xlsx': salary({ raise: 100 }), '社保(1).xlsx': declaration(12) },
+  ],
+  [
+    'a tax file with a newcomer who owes nothing',
+    { '个税(1).xlsx': taxes({}, { ...STRANGER, [OWED]: 0 }) },
+  ],
+  ['a tax file of two months', { '个税(1).xlsx': taxes({}, { ...JANUARY, [OWED]: 20 }) }],
+  ['the tax on fees', { '劳务.xlsx': taxes({ 所得项目: '劳务报酬', [OWED]: 160 }) }],
+  ['the tax of others', { '校外.xlsx': taxes({ ...STRANGER, [OWED]: 160 }) }],
+]
+for (const [what, files, named] of changes)
+  test(`before a push, ${what}: ${named ? 'asked about' : 'nothing is asked'}`, async () => {
+    const run = await makeRun()
     assert.equal(await explainNewerSources(run), null)
+    for (const [name, sheets] of Object.entries(files)) place(name, sheets)
+    const explained = await explainNewerSources(run)
+    if (named) assert.match(`${explained}`, new RegExp(`^${RegExp.escape(named)}在.*请先重新点`))
+    else assert.equal(explained, null)
   })
 
+test('after the close, only a tax file that came later is asked about', async () => {
+  const run = await makeRun({ archived_at: '2025-03-31' })
+  const [wrongTax, workbook] = [taxes({ [OWED]: 99 }), salary({ raise: 100 })]
+  rmSync(importFolderPath('个税.xlsx'))
+  utimesSync(place('最早的个税.xlsx', wrongTax), 0, 0)
+  place('工资表.xlsx', workbook)
+  assert.equal(await explainNewerSources(run), null)
+  place('个税.xlsx', taxes({ [OWED]: 20 }))
+  assert.match(`${await explainNewerSources(run)}`, /^个税文件“个税.xlsx”在.*请先反月结/)
+})
+
+test('before a push, a run that the other PC has made, or that is outdated: nothing is asked', async () => {
+  const elsewhere = { source_salary_path: null, source_social_path: null, source_tax_path: null }
+  for (const columns of [elsewhere, { is_outdated: 1 }]) {
+    const run = await makeRun(columns)
+    if (columns === elsewhere)
+      business.db.exec('UPDATE monthly_payroll_source_versions SET archive_path = NULL')
+    place('工资表.xlsx', salary({ raise: 100 }))
+    place('个税.xlsx', taxes({ [OWED]: 20 }))
+    assert.equal(await explainNewerSources(run), null)
+  }
+})
+
 test('before a push, a file that was set aside by a switch back: nothing is asked', async () => {
-  business.db.exec('DELETE FROM monthly_payroll_source_versions')
-  await registerFiles(placeFiles())
+  const run = await makeRun()
   const [{ id }] = business.db.all<{ id: number }>(
     `SELECT id FROM monthly_payroll_source_versions WHERE kind = 'tax'`,
   )
-  await registerFiles(placeFiles({ tax: 20 }))
+  place('个税.xlsx', taxes({ [OWED]: 20 }))
   await switchToSourceVersion(id, importFolderPath())
-  const run = insertRow(business.db, 'monthly_payroll_runs', sampleRunRow())
   assert.equal(await explainNewerSources(run), null)
 })

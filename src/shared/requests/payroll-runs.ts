@@ -33,7 +33,7 @@ export const payrollRunsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
-  /** Why the run must be made again before it is pushed: a source file has come or changed since. */
+  /** Why the run must be made again before it is pushed: its files hold other amounts by now. */
   explainNewerMonthlyPayrollSources: request<(runId: number) => string | null>(
     'monthly-payroll:explain-newer-sources',
     {

@@ -16,11 +16,12 @@ export {
 export { registerPayrollSourcesIpc } from './ipc.ts'
 export { assertIntegratedTablesMatchPeriod, assertProcessablePeriod } from './periods.ts'
 export { parseSalaryWorkbook, parseSalaryWorkbookToPay } from './salary-workbook.ts'
-export { isCorrectionOfVersion, isFileOfVersion } from './same-source.ts'
+export { isFileOfVersion } from './same-source.ts'
 export { type ImportFile, monthsWithoutSourceFile } from './set-aside.ts'
 export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'
 export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'
-export { hashSourceFile } from './version-copies.ts'
+export { isStillTitledForMonth } from './title-months.ts'
+export { hashSourceFile, isIntactCopy } from './version-copies.ts'
 export {
   listMonthlyPayrollSourceVersions,
   registerMonthlyPayrollSources,

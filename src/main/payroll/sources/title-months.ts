@@ -1,6 +1,7 @@
+import { isDeepStrictEqual } from 'node:util'
 import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources/sources.ts'
 import { monthsNamedIn, monthWordsIn } from '../../../shared/payroll/sources/title-months.ts'
-import type { Period } from '../../../shared/periods.ts'
+import { type Period, samePeriod } from '../../../shared/periods.ts'
 import { withoutBlanks } from '../../../shared/text.ts'
 import { findSheet, readExternalWorkbook } from '../../workbooks/index.ts'
 import { sheetToRowArrays } from './grid.ts'
@@ -20,6 +21,19 @@ export async function readMonthWords(workbookPath: string): Promise<string[]> {
   const isDateOfMaking = (cell: string) => /制表|填表|打印/.test(cell) && !cell.includes('工资')
   const cells = await readCellsAboveTable(workbookPath)
   return cells.filter((cell) => !isDateOfMaking(cell)).flatMap(monthWordsIn)
+}
+
+/** Whether the month's workbook has not become another month's. Many never change its title. */
+export async function isStillTitledForMonth(
+  workbookPath: string,
+  earlierCopy: string,
+  month: Period,
+): Promise<boolean> {
+  const [words, earlierWords] = await Promise.all([workbookPath, earlierCopy].map(readMonthWords))
+  return (
+    isDeepStrictEqual(words, earlierWords) ||
+    (await readTitleMonths(workbookPath)).some((named) => samePeriod(named, month))
+  )
 }
 
 async function readCellsAboveTable(workbookPath: string) {

@@ -27,6 +27,10 @@ export function incomeItemOf(text: unknown): string {
   return withoutBlanks(text).replace(/^正常|、|(所得|收入)$/g, '')
 }
 
+export function isListOfFees({ incomeItems }: Pick<ParsedTaxFile, 'incomeItems'>): boolean {
+  return incomeItems.length > 0 && incomeItems.every((item) => FEES.test(item))
+}
+
 /** Adds up what a person owes for different kinds of income; a line that stands twice stays twice. */
 export function addUpTaxLines(lines: readonly TaxLine[]): TaxFileRow[] {
   const byPerson = Map.groupBy(lines, ({ idCard }) => idCard)
