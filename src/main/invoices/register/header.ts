@@ -1,6 +1,6 @@
 /** What a register's columns hold, by the names in its header. */
 
-import type { AmountKind } from './payments.ts'
+import { type AmountHeader, amountKindOf, readAmountNames } from './amount-names.ts'
 
 /** The columns that hold texts or the day, under every header that names them. */
 const TEXT_COLUMNS = {
@@ -20,26 +20,6 @@ const TEXT_COLUMNS = {
 export type TextColumn = keyof typeof TEXT_COLUMNS
 const TEXT_COLUMN_NAMES = Object.values(TEXT_COLUMNS).flat()
 
-/** What a column of money may be: the first that fits. Perhaps only its brackets tell: 金额（不含税）. */
-const AMOUNT_KINDS: [names: RegExp, kind?: AmountKind][] = [
-  [/是否|大写|单[价位]|税率|折扣(?!金?额)|抵扣|[余差限]额|预算|合同|[未欠]付|剩余|累计|上月/],
-  [/[已预]付|借款/, 'paidBefore'],
-  [/[减扣罚](?!.*后)|个人?(所得)?税/, 'cut'],
-  [/(核[定准报]|审[定核批]?|批复|应[付报])金?[额数]|后金额/, 'approved'],
-  [/[不未]含?税/, 'withoutTax'],
-  [
-    /^(支付|付款|报销)总?(金额|合计)|^本次(支付|付款|.*金额)|^实([付报发](金额|款|数|$)|际(支付|付款|报销)?金额)/,
-    'paid',
-  ],
-  [/价税|含税/, 'withTax'],
-  [/税[额金款]|增值税|费$|押金/, 'tax'],
-  [/^金额|小写/, 'bill'],
-  [/^([合总小共]计|总)(金?额|价|数)?([（(].*)?$/, 'total'],
-  [/金额|总额|货款/, 'other'],
-]
-/** A name ends with what it holds: 核减金额 or 金额情况 is money, 核减原因 or 本次付款账号 is not. */
-const MONEY =
-  /(情况|信息|[额款费税价金元]|小写|[合总小共]计|[计额定减报付发]数|[减扣罚付报发]|报销)$/
 /** Lists of wages and payments have totals too. Without days of invoices only these make a register. */
 const PLAIN_AMOUNT = /^((支付|报销|付款|含税)?金额|价税合计)/
 
@@ -52,11 +32,6 @@ export interface HeaderCell {
   index: number
   header: string
   column: TextColumn
-}
-
-export interface AmountHeader {
-  index: number
-  kind: AmountKind
 }
 
 export interface Header {
@@ -72,19 +47,15 @@ export function readHeader(names: string[]): Header {
   const cells = names.flatMap((name, index) => readTextHeader(name, index) ?? [])
   // Whoever has really been paid comes before the shop.
   const inOrder = cells.toSorted((a, b) => Number(isActualPayee(b)) - Number(isActualPayee(a)))
-  const amounts = names.flatMap((name, index) => {
-    const kind = amountKindOf(name)
-    return kind ? { index, kind } : []
-  })
   return {
     names,
     texts: Map.groupBy(inOrder, ({ column }) => column),
-    amounts: besideTax(amounts),
+    amounts: readAmountNames(names.map((name) => (readTextHeader(name, 0) ? '' : name))),
   }
 }
 
 export function namesColumn(name: string): boolean {
-  return readTextHeader(name, 0) !== undefined || amountKindOf(name) !== undefined
+  return readTextHeader(name, 0) !== undefined || isAmountName(name)
 }
 
 export function isPlainAmount(name: string): boolean {
@@ -98,43 +69,25 @@ export function nameBelow(title: string, name: string): string {
   if (/^[（(].*\p{L}/u.test(name) || (OTHER_PARTY.test(title) && isOfParty)) return title + name
   if (/收款|科目/.test(title) && /^(姓名|户名|全称|(单位)?名称)$/.test(name))
     return title.replace(/^收款(信息|方)/, ANY_PAYEE)
-  if (amountKindOf(title)) return isKnownAmount(`${name}金额`) ? `${name}金额` : name
-  if (name === '金额' && !readTextHeader(title, 0) && !/信息|情况/.test(title))
-    return amountKindOf(title + name) === 'other' ? name : title + name
+  // 金额 below 累计支付 is 累计支付金额, and 核定 below 金额 is 核定金额.
+  if (name === '金额') return isKnownAmount(title + name) ? title + name : name
+  if (isAmountName(title)) return isKnownAmount(`${name}金额`) ? `${name}金额` : name
   const whole = title.replace(/(信息|情况)$/, '') + name
   return TEXT_COLUMN_NAMES.includes(whole) ? whole : name
 }
 
+function isAmountName(name: string): boolean {
+  return !readTextHeader(name, 0) && ![undefined, 'number'].includes(amountKindOf(name))
+}
+
 function isKnownAmount(name: string): boolean {
-  return ![undefined, 'other'].includes(amountKindOf(name))
+  return isAmountName(name) && !['other', 'amount'].includes(amountKindOf(name) ?? '')
 }
 
 /** The hotel's account is not that of the colleague who has paid it. */
 export function mayBelongTo(payee: HeaderCell, account: HeaderCell): boolean {
   const holder = PAYEE_PREFIX.exec(account.header)?.[1] ?? ANY_PAYEE
   return holder === ANY_PAYEE || payee.header.startsWith(holder)
-}
-
-export function amountKindOf(name: string): AmountKind | undefined {
-  if (readTextHeader(name, 0)) return undefined
-  const header = name.replace(/[*＊:：]/g, '')
-  if (!MONEY.test(header.replace(/[（(][^）)]*[）)]/g, ''))) return undefined
-  const kindOf = (text: string) => AMOUNT_KINDS.find(([names]) => names.test(text))?.[1]
-  // 金额（核定） is 核定金额, but 金额（元） is no 元金额.
-  const kind = kindOf(header.replace(/^金额[（(](.+)[）)]$/, '$1金额'))
-  return kind === 'other' ? kindOf(header) : kind
-}
-
-/** Behind a tax a mere 合计 is the total with it, and beside 价税合计 a mere 金额 is the price. */
-function besideTax(amounts: AmountHeader[]): AmountHeader[] {
-  const tax = amounts.findIndex(({ kind }) => kind === 'tax')
-  const hasTotal = amounts.some(({ kind }) => kind === 'withTax')
-  return amounts.map((amount, at) => {
-    if (tax >= 0 && at > tax && amount.kind === 'total') return { ...amount, kind: 'withTax' }
-    return at < tax && hasTotal && amount.kind === 'bill'
-      ? { ...amount, kind: 'withoutTax' }
-      : amount
-  })
 }
 
 function readTextHeader(name: string, index: number): HeaderCell | undefined {

@@ -47,7 +47,8 @@ function summarize(lines: RegisterLine[]): RegisterLines {
   }
 }
 
-function stateOf({ texts, amount = 0, date }: RegisterLine) {
+function stateOf({ texts, amount = 0, date, settled }: RegisterLine) {
+  if (settled) return 'incomplete'
   if (!texts.payee_name || !texts.reimbursement_subject || !(amount > 0)) return 'incomplete'
   return date.ok ? 'ready' : 'undated'
 }
@@ -63,7 +64,8 @@ function namedLines(lines: RegisterLine[], describe: (line: RegisterLine) => str
 
 function describeLacks(line: RegisterLine): string | undefined {
   if (!hasAmount(line)) return undefined
-  const { texts, date } = line
+  const { texts, date, settled } = line
+  if (settled) return settled
   const lacks = [
     texts.payee_name ? [] : '收款人',
     texts.reimbursement_subject ? [] : '记账科目',
@@ -74,7 +76,7 @@ function describeLacks(line: RegisterLine): string | undefined {
 }
 
 function lackOfAmount({ amount, shownAmount }: RegisterLine): string[] {
-  if (Number.isNaN(amount)) return ['能确定的金额（请在“支付金额”列写明）']
+  if (Number.isNaN(amount)) return ['能确定的金额（请在“支付金额（元）”列写明）']
   return amount && amount > 0 ? [] : [`大于零的金额（现为“${shownAmount}”）`]
 }
 

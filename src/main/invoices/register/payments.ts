@@ -1,295 +1,171 @@
 /**
- * What each line of a register pays. The names say which columns may be an amount, a tax or a cut;
- * which of the amounts is paid, the numbers say: price + tax = total, bill − cut = what is paid.
+ * What a line of a register pays. What the sheet calls paid stands as it is written. Any other
+ * amount counts only where the rest of the line agrees; where it doesn't, the line is asked about.
  */
 
 import { sum } from '../../../shared/lists.ts'
+import { roundMoney } from '../../../shared/money.ts'
 
-/** Those that say what is paid count most, a price without tax least. */
-const AMOUNTS = ['paid', 'approved', 'withTax', 'bill', 'total', 'other', 'withoutTax']
+/** Those that say what is paid count most; one in 万元 counts only where there is no other. */
+const AMOUNTS = ['paid', 'decided', 'withTax', 'amount', 'withoutTax', 'unclear'] as const
 export type AmountKind =
-  | 'paid'
-  | 'approved'
-  | 'withTax'
-  | 'bill'
-  | 'total'
-  | 'other'
-  | 'withoutTax'
+  | (typeof AMOUNTS)[number]
   | 'tax'
   | 'cut'
   | 'paidBefore'
+  /** A part, a limit, what is left over, a number of things: nothing that could be due. */
+  | 'other'
+  /** Whatever else may be money: a fee, or what the school bears of it. */
+  | 'number'
 
-/** Nothing in an empty cell, NaN where no number can be read, null below the first of merged cells. */
-export type AmountCell = number | null | undefined
+const MOST_PARTS = 10
 
-export interface AmountColumn {
+export interface AmountCell {
   kind: AmountKind
-  cells: AmountCell[]
-  /** The lines where a cell begins that is merged over bills of several payees. */
-  shared: ReadonlySet<number>
+  /** Nothing in an empty cell, NaN for what nobody can tell, null below the first of merged cells. */
+  value: number | null | undefined
 }
+
+/** The cells of a line that may hold numbers, from left to right. */
+export type AmountLine = AmountCell[]
 
 export interface Payment {
-  /** NaN where the numbers leave it open, null where the line above has it. */
-  amount?: AmountCell
+  /** NaN where the line leaves it open, null where the line above has it. */
+  amount: AmountCell['value']
   /** Before a tax or a cut. */
-  bill?: AmountCell
+  bill?: number
 }
 
-/** What a tax adds in each line, or a cut takes; of fees to people the tax is withheld. */
-interface Change {
-  column: AmountColumn
-  amounts: number[]
-  isAdded: boolean
+export function isAmount({ kind }: { kind: AmountKind }): boolean {
+  return (AMOUNTS as readonly string[]).includes(kind)
 }
 
-/** Line by line, `base` with its changes is `result`. */
-interface Sum {
-  base: AmountColumn
-  changes: Change[]
-  result: AmountColumn
-}
-
-interface Register {
-  columns: AmountColumn[]
-  sums: Sum[]
-}
-
-/** The columns stand as in the sheet, from left to right. */
-export function paymentsOf(all: AmountColumn[]): Payment[] {
-  const columns = columnsOfThisPayment(all)
-  const used = columns.filter(isAmountInUse)
-  const register = { columns, sums: findSums(columns, used) }
-  const amounts = used.filter((it) => !isLimit(it, used, register))
-  const named = mostTelling(amounts)
-  if (!named) return all.at(0)?.cells.map(() => ({})) ?? []
-
-  const paid = followSums(named, register)
-  const cuts = changesToCome(register, paid)
-  const doubts = isPaid(paid) ? [] : columns.filter((it) => isDoubt(it, paid, register))
-  const contract = mostTelling(all.slice(0, -columns.length).filter(isAmountInUse))
-  return readColumn(paid, amounts, register).map(({ amount, bill }, line) => {
-    const isMissing = amount === undefined && contract?.cells[line]
-    const isOpen = isMissing || doubts.some((it) => contradicts(it, line, amount ?? 0))
-    const left = changed(amount, cuts, line)
+export function paymentOf(line: AmountLine): Payment {
+  const own = amountOf(line)
+  if (!own) {
+    if (line.some(({ value }) => value === null)) return { amount: null }
+    // Under a name that tells too little
     return {
-      amount: isOpen ? Number.NaN : left,
-      bill: bill ?? contract?.cells[line] ?? (left === amount ? undefined : amount),
+      amount: line.some(({ kind, value }) => kind === 'number' && value) ? Number.NaN : undefined,
     }
-  })
-}
-
-/** Whether the line is a total of others above or below it, whatever it counts. */
-export function isSumOfLines(payments: Payment[], line: number): boolean {
-  const own = payments[line].amount
-  if (!own) return false
-  return [1, -1].some((step) => {
-    let total = payments[line + step]?.amount || 0
-    for (let at = line + 2 * step; total < own && payments[at]; at += step) {
-      total += payments[at].amount || 0
-      if (isSame(total, own)) return true
-    }
-    return false
-  })
-}
-
-/** Before 已付金额 stands the whole contract, behind it what is paid now. */
-function columnsOfThisPayment(columns: AmountColumn[]): AmountColumn[] {
-  const isPaidBefore = ({ kind, cells }: AmountColumn) =>
-    kind === 'paidBefore' && cells.some(Boolean)
-  const behind = columns.slice(columns.findLastIndex(isPaidBefore) + 1)
-  return behind.some((it) => isAmountInUse(it) && it.kind !== 'other') ? behind : columns
-}
-
-function isAmountInUse(column: AmountColumn): boolean {
-  // What is paid may stay 0 until somebody has looked at the bills.
-  const isUsed = (cell: AmountCell) =>
-    cell === 0 ? !isPaid(column) : cell !== undefined && cell !== null
-  return AMOUNTS.includes(column.kind) && column.cells.some(isUsed)
-}
-
-/** What was approved is a limit or a budget where it comes to more than the bills. */
-function isLimit(column: AmountColumn, amounts: AmountColumn[], { sums }: Register): boolean {
-  const bills = mostTelling(amounts.filter((it) => it !== column))
-  const totalOf = ({ cells }: AmountColumn) => sum(cells.map((cell) => cell || 0))
-  const isInSum = sums.some(({ base, result }) => base === column || result === column)
-  return column.kind === 'approved' && !isInSum && !!bills && totalOf(column) > totalOf(bills)
-}
-
-/** A part paid before, or 申报金额 beside 发票金额: no name and no sum says what is paid now. */
-function isDoubt(column: AmountColumn, paid: AmountColumn, { sums }: Register): boolean {
-  const isInSum = sums.some(({ base, result }) => base === column || result === column)
-  return column.kind === 'paidBefore' || (column.kind === paid.kind && column !== paid && !isInSum)
-}
-
-function contradicts({ kind, cells }: AmountColumn, line: number, amount: number): boolean {
-  const other = cells[line]
-  return !!other && (kind === 'paidBefore' || !isSame(other, amount))
-}
-
-function isPaid({ kind }: AmountColumn): boolean {
-  return kind === 'paid' || kind === 'approved'
-}
-
-function mostTelling(amounts: AmountColumn[]): AmountColumn | undefined {
-  // A bill is claimed, cut and paid from left to right.
-  const inOrder = amounts.toSorted((a, b) => AMOUNTS.indexOf(a.kind) - AMOUNTS.indexOf(b.kind))
-  return amounts.findLast(isPaid) ?? inOrder.at(0)
-}
-
-/** From the bill to its total with tax, and on to what a cut has left of that. */
-function followSums(from: AmountColumn, register: Register): AmountColumn {
-  const isPrice = !isPaid(from) && from.kind !== 'withTax'
-  const next = register.sums.find(
-    ({ base, changes }) =>
-      base === from && (changes.some(isCut) || (isPrice && changes[0].isAdded)),
-  )
-  return next ? followSums(next.result, register) : from
-}
-
-function isCut({ column }: Change): boolean {
-  return column.kind === 'cut'
-}
-
-function findSums(columns: AmountColumn[], amounts: AmountColumn[]): Sum[] {
-  /** All of a kind together, and each alone. */
-  const changesBy = (kind: AmountKind, isAdded: boolean): Change[][] => {
-    const each = columns.filter((it) => it.kind === kind).map((it) => changeBy(it, isAdded))
-    return [...(each.length > 1 ? [each] : []), ...each.map((it) => [it])]
   }
-  const [taxes, cuts] = [changesBy('tax', true), changesBy('cut', false)]
-  const both = taxes.flatMap((tax) => cuts.map((cut) => [...tax, ...cut]))
-  return [...cuts, ...both, ...taxes, ...changesBy('tax', false)].flatMap((changes) =>
-    amounts.flatMap((base) => {
-      const expected = base.cells.map((cell, line) => changed(cell, changes, line))
-      return amounts
-        .filter((result) => result !== base && isSum(result, expected, base))
-        .map((result) => ({ base, changes, result }))
-    }),
+  const amount = own.kind === 'unclear' ? Number.NaN : amountIn(own)
+  const others = line.filter((it) => isAmount(it) && it !== own && it.value)
+  // Not a part of it, but the whole bill or its price without tax
+  const bill = others.map(amountIn).find((value) => value * 1.14 > amount)
+  if (Number.isNaN(amount) || isOpen(own, others, line)) return { amount: Number.NaN, bill }
+  const left = roundMoney(amount + sum(changesBehind(own, others, line)))
+  return { amount: left, bill: bill ?? (left === amount ? undefined : amount) }
+}
+
+/** The rightmost of the most telling kind. */
+export function amountOf(line: AmountLine): AmountCell | undefined {
+  const filled = line.filter((it) => isAmount(it) && typeof it.value === 'number')
+  // A total may not have been worked out yet, but a decision may be that nothing is due.
+  const isTelling = ({ kind, value }: AmountCell) =>
+    value !== 0 || kind === 'paid' || kind === 'decided'
+  const kind = AMOUNTS.find((kind) => filled.some((it) => it.kind === kind && isTelling(it)))
+  return filled.findLast((it) => it.kind === kind && isTelling(it)) ?? filled.at(-1)
+}
+
+/** Whether the line says something else too, so that only the clerk can tell. */
+function isOpen(own: AmountCell, others: AmountCell[], line: AmountLine): boolean {
+  if (own.kind === 'paid') return !agree(own, others.filter(isPaid), line)
+  const paidBefore = line.findLastIndex(({ kind, value }) => kind === 'paidBefore' && value)
+  const isAllCut = line.some(
+    (it) => it.kind === 'cut' && isSame(Math.abs(amountIn(it)), amountIn(own)),
+  )
+  const behind = line.slice(line.indexOf(own) + 1)
+  return (
+    (paidBefore >= 0 && !isInstalment(own, line, paidBefore)) ||
+    (isAllCut && !others.some((it) => amountIn(it) > amountIn(own))) ||
+    behind.some((it) => isWorkedOut(it, own, line)) ||
+    !agree(
+      own,
+      others.filter((it) => line.indexOf(it) > paidBefore),
+      line,
+    )
   )
 }
 
-function changeBy(column: AmountColumn, isAdded = column.kind === 'tax'): Change {
-  const amounts = column.cells.map((cell) => (isAdded ? 1 : -1) * (cell ?? 0))
-  return { column, amounts, isAdded }
+function isPaid({ kind }: AmountCell): boolean {
+  return kind === 'paid'
 }
 
-/** Most bills have no cut, and then any column fits: only those that are changed prove something. */
-function isSum({ cells }: AmountColumn, expected: AmountCell[], base: AmountColumn): boolean {
-  let [proofs, doubts] = [0, 0]
-  cells.forEach((cell, line) => {
-    if (!cell || Number.isNaN(cell) || Number.isNaN(expected[line])) return
-    const lines = linesOfTotal(cells, line, expected)
-    if (!lines.length) doubts++
-    else if (!isSame(sum(lines.map((at) => base.cells[at] ?? 0)), cell)) proofs++
+/** Before 已付金额 stands the whole contract, and behind it what is paid now. */
+function isInstalment(own: AmountCell, line: AmountLine, paidBefore: number): boolean {
+  const both = amountIn(own) + amountIn(line[paidBefore])
+  const isContract = line.slice(0, paidBefore).some((it) => amountIn(it) >= both)
+  return isContract && line.indexOf(own) > paidBefore
+}
+
+/** Each may belong to another one that does: price + tax = total, total − cut = what is paid. */
+export function agree(own: AmountCell, others: AmountCell[], line: AmountLine): boolean {
+  const known = [own]
+  for (const it of known)
+    known.push(...others.filter((other) => !known.includes(other) && belongsTo(it, other, line)))
+  return known.length > others.length
+}
+
+function belongsTo(own: AmountCell, other: AmountCell, line: AmountLine): boolean {
+  const [due, amount] = [own, other].map(amountIn)
+  const before = line.slice(0, line.indexOf(own))
+  const isHigher = amount > due
+  if (isSame(amount, due) || isFactor(other, line) || other.kind === 'unclear') return true
+  // A decision may be lower than the bill, and a total with tax is higher than the price.
+  if (before.includes(other) && own.kind === (isHigher ? 'decided' : 'withTax')) return true
+  // What has made the amount less stands before it, and is no amount of its own.
+  const rest = (isHigher ? before.filter((it) => !isAmount(it)) : line)
+    .filter((it) => it !== own && it !== other && it.value)
+    .map(amountIn)
+  const difference = Math.abs(due - amount)
+  return rest.some((by) => isSame(difference, Math.abs(by))) || isSumOf(due - amount, rest)
+}
+
+/** Of a few of them: a wide sheet has more sums than can be tried. */
+function isSumOf(total: number, numbers: number[]): boolean {
+  const parts = numbers.filter((it) => it > 0 && it < total + 0.01).toSorted((a, b) => b - a)
+  const isRest = (rest: number, from: number): boolean =>
+    parts
+      .slice(from, MOST_PARTS)
+      .some((part, at) => isSame(part, rest) || (part < rest && isRest(rest - part, from + at + 1)))
+  return isRest(total, 0)
+}
+
+/** A price or a number of things: multiplied they give an amount. */
+function isFactor(cell: AmountCell, line: AmountLine): boolean {
+  const counts = line.filter(({ kind }) => kind === 'other' || kind === 'number')
+  const products = counts.map((it) => (it.value === 1 ? 0 : amountIn(it) * amountIn(cell)))
+  return line.some(
+    (it) => isAmount(it) && it.value && products.some((one) => isSame(one, amountIn(it))),
+  )
+}
+
+/** The sheet goes on from the amount: total − others' share = ours, price × number = total. */
+function isWorkedOut(cell: AmountCell, own: AmountCell, line: AmountLine): boolean {
+  const [from, result] = [own, cell].map(amountIn)
+  const mayBeDue = cell.kind === 'number' || (isAmount(cell) && cell.kind !== 'withoutTax')
+  if (!mayBeDue || !result || isSame(from, result)) return false
+  return line
+    .filter((it) => it !== own && it !== cell && it.value)
+    .map((it) => Math.abs(amountIn(it)))
+    .some((by) => isSame(by, Math.abs(from - result)) || isSame(by * from, result))
+}
+
+/** A cut behind a claim is still to be taken off; what is below its bill has been cut already. */
+function changesBehind(own: AmountCell, others: AmountCell[], line: AmountLine): number[] {
+  const isCut = isPaid(own) || others.some((it) => amountIn(it) > amountIn(own))
+  return line.slice(line.indexOf(own)).map((it) => {
+    if (it.kind === 'cut') return isCut ? 0 : -Math.abs(amountIn(it))
+    return it.kind === 'tax' && own.kind === 'withoutTax' ? amountIn(it) : 0
   })
-  return proofs > doubts
 }
 
-function changed(amount: AmountCell, changes: Change[], line: number): AmountCell {
-  if (amount === undefined || amount === null) return amount
-  return changes.reduce((total, { amounts }) => total + amounts[line], amount)
-}
-
-/** Cuts behind an amount that no other column takes off, and the tax of a price without it. */
-function changesToCome(
-  { columns, sums }: Register,
-  from: AmountColumn,
-  to?: AmountColumn,
-): Change[] {
-  const isTaken = (column: AmountColumn) =>
-    sums.some(({ changes }) => changes.some((it) => it.column === column))
-  return columns
-    .slice(columns.indexOf(from), to && columns.indexOf(to))
-    .filter(({ kind }) => kind === 'cut' || (kind === 'tax' && from.kind === 'withoutTax'))
-    .filter((column) => !isTaken(column))
-    .map((column) => changeBy(column))
-}
-
-/** The column's own amounts, and what the others come to where it has none. */
-function readColumn(column: AmountColumn, amounts: AmountColumn[], register: Register): Payment[] {
-  const { columns, sums } = register
-  const others = amounts.filter((it) => it !== column)
-  const found = sums.find(({ result, base }) => result === column && others.includes(base))
-  const base = found?.base ?? mostTelling(others)
-  if (!base) return ownAmounts(column, [], false).map((amount) => ({ amount }))
-
-  const before = readColumn(base, others, register)
-  const changes = found?.changes ?? changesToCome(register, base, column)
-  const expected = before.map(({ amount }, line) => changed(amount, changes, line))
-  const isLimited = !found && (column.kind === 'approved' || isPaid(base))
-  // What is paid after a cut stays 0 until somebody has looked at the bill.
-  const isAfterCut = isPaid(column) && columns.some(({ kind }) => kind === 'cut')
-  const cells = column.cells.map((cell) => (cell === 0 && isAfterCut ? undefined : cell))
-  const isBehind = columns.indexOf(base) < columns.indexOf(column)
-  const hasBill = isBehind || found?.changes.some((it) => it.isAdded || isCut(it))
-  return ownAmounts({ ...column, cells }, expected, isLimited).map((amount, line) => ({
-    amount,
-    bill: hasBill ? (before[line].bill ?? before[line].amount) : undefined,
-  }))
-}
-
-/** A total that stands for several lines is no line's amount: each gets what is expected of it. */
-function ownAmounts(
-  { cells, shared }: AmountColumn,
-  expected: AmountCell[],
-  isLimited: boolean,
-): AmountCell[] {
-  const own = cells.map((cell, line) => (cell === undefined ? expected[line] : cell))
-  cells.forEach((cell, line) => {
-    if (!cell) return
-    const summed = linesOfTotal(cells, line, expected)
-    if (summed.length === 1) return
-    const isMore = cell > (expected[line] ?? cell) && cells[line + 1] !== null
-    if (summed.length) for (const at of summed) own[at] = expected[at]
-    else if (shared.has(line))
-      for (const at of linesBeside(cells, line, 1)) own[at] = expected[at] ?? Number.NaN
-    else if (isMore) {
-      const cutTogether = linesCutTogether(cells, line, expected)
-      for (const at of cutTogether) own[at] = Number.NaN
-      if (!cutTogether.length && isLimited) own[line] = expected[line]
-    }
-  })
-  return own
-}
-
-/** Their total is less than their bills, and nobody can tell which of them was cut. */
-function linesCutTogether(cells: AmountCell[], line: number, bills: AmountCell[]): number[] {
-  const total = cells[line] ?? 0
-  const isBelowBills = (lines: number[]) =>
-    lines.length > 1 && total < sum(lines.map((at) => bills[at] ?? 0))
-  return [1, -1].map((step) => linesBeside(cells, line, step)).find(isBelowBills) ?? []
-}
-
-/** The lines that a total adds up: from its own downwards or, where it stands below them, upwards. */
-function linesOfTotal(cells: AmountCell[], line: number, amounts: AmountCell[]): number[] {
-  if (isSame(amounts[line] ?? 0, cells[line] ?? 0)) return [line]
-  for (const step of [1, -1]) {
-    const lines = linesBeside(cells, line, step)
-    let total = 0
-    // A red invoice was taken off the others' payment, and gets none of its own.
-    if (lines.length > 1 && lines.some((at) => (amounts[at] ?? 0) < 0)) continue
-    const end = lines.findIndex((at) => {
-      total += amounts[at] ?? 0
-      return isSame(total, cells[line] ?? 0)
-    })
-    if (end >= 0) return lines.slice(0, end + 1)
-  }
-  return []
-}
-
-/** The cell's line, and those next to it whose cells are empty or merged with it. */
-function linesBeside(cells: AmountCell[], line: number, step: number): number[] {
-  const beside = cells[line + step]
-  const lines = [line]
-  // What is merged with a cell above belongs to that one.
-  if (beside === undefined || (beside === null && step > 0))
-    for (let at = line + step; at >= 0 && at < cells.length && cells[at] === beside; at += step)
-      lines.push(at)
-  return lines
+export function amountIn({ value }: AmountCell): number {
+  return value ?? 0
 }
 
 /** An invoice may round the tax of each of its goods. */
-function isSame(a: number, b: number): boolean {
+export function isSame(a: number, b: number): boolean {
   return Math.abs(a - b) < 0.015
 }

@@ -10,15 +10,9 @@ import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
 import type { TextColumn } from './header.ts'
-import {
-  type AmountCell,
-  type AmountColumn,
-  type AmountKind,
-  isSumOfLines,
-  type Payment,
-  paymentsOf,
-} from './payments.ts'
+import { type AmountCell, type AmountLine, isAmount, type Payment } from './payments.ts'
 import { placeInLine, type RegisterSheet } from './sheet.ts'
+import { isSumOfLines, paymentsOf } from './totals.ts'
 
 export interface RegisterLine {
   /** As Excel counts. */
@@ -33,46 +27,82 @@ export interface RegisterLine {
   bill?: number
   date: InvoiceDateCheck
   isAccountLost: boolean
+  /** Why there is nothing to pay, as the sheet says it. */
+  settled?: string
 }
 
 const NO_RESULT = '公式没有保存计算结果'
-/** Also 本页小计, which may lie within the merged cells of the lines that it sums up. */
-const ANY_TOTAL = /[合总小共累]计([（(:：].*)?$/
+const TOTAL = /^(本\p{L}{1,2})?[合总小共累]计([（(:：].*)?$/u
+/** 云帆文具店小计, which may lie within the merged cells of the lines that it sums up. */
+const ENDS_AS_TOTAL = /[合总小共累]计([（(:：].*)?$/
 /** A summary that counts what was bought, as 共计20本书 or 合计3人培训. 合计2张发票 counts bills. */
 const COUNTS_GOODS =
   /^[合总共]计[\p{N}一二两三四五六七八九十百]+(?![一二两三四五六七八九十百元年月笔])\p{L}(?!次?$|[发小]票|票$|票据|[单收]据|凭证|记录|费用|支出|报销)\p{L}/u
+
+/** A remark, or a column of its own, says that there is nothing to pay. */
+const SETTLED = /作废|冲红|红冲|暂[不缓]|已(支付|预?付|转账|报销)/
 
 /** Without header and blank rows, totals and rows that belong to the bill above. */
 export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
   const register = withMissingAmountsShown(found)
   const spread = withMergedCellsSpread(register)
-  const rows = [...register.sheet.rows.keys()].filter((row) => mayBeBill(register, spread, row))
-  const payments = paymentsOf(readAmountColumns(register, spread, rows))
-  return rows.flatMap((row, line) => {
-    const payment = payments[line]
-    const ownTexts = textsOfLine(register, row)
-    const label = register.sheet.rows[row].find(isTotalLabel)
-    const isTotal = label && isSumOfLines(payments, line)
-    // 合计2人住宿 may be a bill that by chance comes to the sum of others.
-    const isOpen = isTotal && COUNTS_GOODS.test(label) && ownTexts.reimbursement_subject
-    if (payment.amount === null || (isTotal && !isOpen)) return []
-    if (!payment.amount && !Object.keys(ownTexts).length) return []
-    const source = ANY_TOTAL.test(firstTextOf(register, row)) ? register : spread
-    return readLine(source, row, isOpen ? { ...payment, amount: Number.NaN } : payment)
+  const head = register.sheet.rows.slice(0, register.headerRow + 1)
+  const rows = [...register.sheet.rows.entries()].flatMap(([row, cells]) =>
+    row < head.length || isWithoutData(cells, head) || isLabelledTotal(register, row) ? [] : row,
+  )
+  const payees = rows.map((row) => textsOfLine(spread, row).payee_name ?? '')
+  const payments = paymentsOf(readAmounts(register, rows), payees)
+  const lines = rows.flatMap((row, line) => {
+    const { amount, bill } = payments[line]
+    const sumOf = isSumOfLines(payments, line) && sumIn(register, spread, row)
+    const hasTexts = Object.keys(textsOfLine(register, row)).length > 0
+    if (amount === null || sumOf === 'total' || !(amount || hasTexts || Number.isNaN(amount)))
+      return []
+    const source = ENDS_AS_TOTAL.test(firstTextOf(register, row)) ? register : spread
+    return readLine(source, row, { amount: sumOf ? Number.NaN : amount, bill })
   })
+  return withoutCancelled(lines)
 }
 
-function mayBeBill(register: RegisterSheet, spread: RegisterSheet, row: number): boolean {
-  const { sheet, headerRow } = register
-  const head = sheet.rows.slice(0, headerRow + 1)
-  if (row <= headerRow || isWithoutData(sheet.rows[row], head)) return false
-  const firstText = firstTextOf(register, row)
-  if (!isTotalLabel(firstText)) return true
-  const own = textsOfLine(register, row)
-  const isBill = COUNTS_GOODS.test(firstText) && firstText === withoutBlanks(own.summary)
-  const texts = isBill ? textsOfLine(spread, row) : own
-  const subject = withoutBlanks(texts.reimbursement_subject)
-  return subject !== '' && subject !== firstText
+/** A red invoice takes back a whole bill of the same payee. */
+function withoutCancelled(lines: RegisterLine[]): RegisterLine[] {
+  const cancelled = lines
+    .filter(({ amount = 0 }) => amount < 0)
+    .map(({ amount = 0, texts }) =>
+      lines.find((it) => it.amount === -amount && it.texts.payee_name === texts.payee_name),
+    )
+  return lines.map((line) =>
+    cancelled.includes(line)
+      ? { ...line, settled: line.settled ?? '已由表中的红字发票冲销' }
+      : line,
+  )
+}
+
+/** Whoever writes 小计 needs no sum to be believed, and a line with a payee and a subject is a bill. */
+function isLabelledTotal(register: RegisterSheet, row: number): boolean {
+  const cells = register.sheet.rows[row].map(withoutBlanks)
+  const label = firstTextOf(register, row)
+  const isTotal = isTotalLabel(label) && !COUNTS_GOODS.test(label) && !isNamed(register, row)
+  return isTotal || cells.some((cell) => TOTAL.test(cell))
+}
+
+/** Of a line that comes to the sum of others: a total of them, or perhaps a bill that does so by chance. */
+function sumIn(
+  register: RegisterSheet,
+  spread: RegisterSheet,
+  row: number,
+): 'total' | 'perhaps' | undefined {
+  const label = register.sheet.rows[row].find(
+    (cell) => isTotalLabel(cell) || ENDS_AS_TOTAL.test(cell ?? ''),
+  )
+  if (!label) return Object.keys(textsOfLine(spread, row)).length ? undefined : 'total'
+  if (isNamed(register, row)) return ENDS_AS_TOTAL.test(label) ? 'perhaps' : undefined
+  return COUNTS_GOODS.test(label) ? 'perhaps' : 'total'
+}
+
+function isNamed(register: RegisterSheet, row: number): boolean {
+  const { payee_name, reimbursement_subject } = textsOfLine(register, row)
+  return Boolean(payee_name && reimbursement_subject)
 }
 
 function firstTextOf({ sheet }: RegisterSheet, row: number): string {
@@ -84,8 +114,9 @@ function readLine(register: RegisterSheet, row: number, { amount, bill }: Paymen
   const unreadable =
     Number.isNaN(amount) &&
     header.amounts
+      .filter(isAmount)
       .map(({ index }) => toTrimmedText(sheet.rows[row][index]))
-      .find((text) => Number.isNaN(readAmount(text)))
+      .find((text) => !isNote(text) && Number.isNaN(readAmount(text)))
   return {
     rowNumber: sheet.firstRow + row + 1,
     texts: textsOfLine(register, row),
@@ -94,55 +125,60 @@ function readLine(register: RegisterSheet, row: number, { amount, bill }: Paymen
     bill: bill || undefined,
     date: validateInvoiceDate(valueAt(register, row, 'invoice_date'), now()),
     isAccountLost: hasLostDigits(valueAt(register, row, 'payee_account'), null),
+    settled: settledBy(register, row),
   }
 }
 
-function readAmountColumns(
-  register: RegisterSheet,
-  spread: RegisterSheet,
-  rows: number[],
-): AmountColumn[] {
-  const { sheet, header } = register
-  const lineOf = new Map(rows.map((row, line) => [row, line]))
-  return header.amounts.map(({ index, kind }) => {
-    const cells = readAmountCells(register, rows, index, kind)
-    const shared = new Set<number>()
-    for (const { firstRow, lastRow, firstColumn } of sheet.merges) {
-      const first = lineOf.get(firstRow)
-      if (firstColumn !== index || first === undefined) continue
-      const payees = new Set<string>()
-      // How much of a merged tax or cut each bill bears, nobody can tell.
-      const below = isChange(kind) && cells[first] ? Number.NaN : null
-      for (let line = first; rows[line] <= lastRow; line++) {
-        if (line > first) cells[line] = below
-        payees.add(textsOfLine(spread, rows[line]).payee_name ?? '')
-      }
-      if (below !== null && rows[first + 1] <= lastRow) cells[first] = below
-      if (payees.size > 1) shared.add(first)
-    }
-    return { kind, cells, shared }
-  })
+/** 作废 in a remark, 是 below 是否已付 */
+function settledBy({ sheet, header }: RegisterSheet, row: number): string | undefined {
+  const texts = [...header.texts].flatMap(([column, cells]) =>
+    column === 'remark' ? [] : cells.map(({ index }) => index),
+  )
+  const marks = sheet.rows[row].map((cell, at) =>
+    /^[是√]$/.test(cell ?? '') ? `${header.names[at]}：${cell}` : (cell ?? ''),
+  )
+  const mark = marks.find((text, at) => !texts.includes(at) && SETTLED.test(text))
+  return mark && `标有“${mark}”`
 }
 
-function readAmountCells(
+function readAmounts(register: RegisterSheet, rows: number[]): AmountLine[] {
+  const { sheet, header, headerRow } = register
+  const isInTenThousands = sheet.rows.slice(0, headerRow).some((cells) => /万元/.test(cells.join()))
+  const columns = header.amounts.map(({ index, kind }) => {
+    const isUnclear = isInTenThousands && isAmount({ kind }) && !/元/.test(header.names[index])
+    const values = valuesInColumn(register, rows, index, kind === 'tax' || kind === 'cut')
+    return values.map((value): AmountCell => ({ kind: isUnclear ? 'unclear' : kind, value }))
+  })
+  return rows.map((_, line) => columns.map((cells) => cells[line]))
+}
+
+function valuesInColumn(
   { sheet }: RegisterSheet,
   rows: number[],
   index: number,
-  kind: AmountKind,
-): AmountCell[] {
+  isChange: boolean,
+): AmountCell['value'][] {
   // A dash is a 0 where every line has something.
   const empty = rows.every((row) => sheet.rows[row][index]) ? 0 : undefined
-  return rows.map((row) => {
+  const values: AmountCell['value'][] = rows.map((row) => {
     const value = cellValue(sheet, row, index)
-    // 免税 or 超标准 in place of a number, and 是 below 含税
-    const isNote = (isChange(kind) ? /^\p{L}+$/u : /^[是否]$/).test(String(value))
-    const amount = isNote && value !== NO_RESULT ? undefined : (readAmount(value) ?? empty)
-    return kind === 'cut' && amount ? Math.abs(amount) : amount
+    return isNote(value) ? undefined : (readAmount(value) ?? empty)
   })
+  for (const { firstRow, lastRow, firstColumn } of sheet.merges) {
+    const first = firstColumn === index ? rows.indexOf(firstRow) : -1
+    if (first < 0 || !(rows[first + 1] <= lastRow)) continue
+    // How much of a merged tax or cut each bill bears, nobody can tell.
+    const isUnknown = Number.isNaN(values[first]) || (isChange && values[first])
+    const below = isUnknown ? Number.NaN : null
+    for (let line = first + 1; rows[line] <= lastRow; line++) values[line] = below
+    if (below !== null) values[first] = below
+  }
+  return values
 }
 
-function isChange(kind: AmountKind): boolean {
-  return kind === 'tax' || kind === 'cut'
+/** 免税, √ or 同意 in place of a number. */
+function isNote(value: unknown): boolean {
+  return value !== NO_RESULT && /^[^\d]*[\p{L}√]/u.test(String(value))
 }
 
 /** An amount that Excel has not worked out must not give way to a smaller one. */
@@ -190,7 +226,7 @@ function valueAt(register: RegisterSheet, row: number, column: TextColumn) {
 }
 
 /** Accountants write a negative amount in brackets, with the ¥ inside or before them. */
-function readAmount(value: unknown): AmountCell {
+function readAmount(value: unknown): number | undefined {
   const text = toTrimmedText(value)
   const number = readNumber(text.replace(/[￥¥,，\s（()）]/g, ''))
   if (number === undefined) return /[\p{L}\p{N}]/u.test(text) ? Number.NaN : undefined

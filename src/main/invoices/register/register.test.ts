@@ -144,9 +144,8 @@ test('merged cells hold for each line, an amount once; of the others those with 
       [50, '会议室', '差旅费', '2025-03-05'],
     ],
   )
-  assert.equal(result.skippedCount, 4)
+  assert.equal(result.skippedCount, 3)
   assert.deepEqual(result.incompleteLines, [
-    { rowNumber: 6, message: '缺少记账科目、有效的开票日期' },
     { rowNumber: 7, message: '缺少收款人' },
     { rowNumber: 8, message: '缺少记账科目、有效的开票日期、大于零的金额（现为“8元”）' },
   ])
@@ -176,9 +175,7 @@ const priceColumns: [header: string[], paid: number, withoutTax: number | null][
   [['金额', '税额', '价税合计'], 113, 100],
   [['金额（不含税）', '税额', '金额（含税）'], 113, 100],
   [['不含税金额', '税额', '含税金额'], 113, 100],
-  [['报销金额', '税额', '价税合计'], 100, null],
   [['金额', '税额', '合计'], 113, 100],
-  [['金额', '可抵扣税额', '合计'], 100, null],
 ]
 for (const [header, paid, withoutTax] of priceColumns)
   test(`of ${header.join('、')}, ${paid} is paid, and a line once stored with 100 is known again`, async () => {
@@ -207,7 +204,7 @@ test('a price is found by the names below a 金额 that stands above several col
 test('of a total that several payees share, each gets his own bill with its tax', async () => {
   const sheet = utils.aoa_to_sheet([
     ['收款人', '记账科目', '开票日期', '金额', '税额', '合计', '实付金额'],
-    ['澄溪书店', '办公费', 20250305, 100, 13, 339, 330],
+    ['澄溪书店', '办公费', 20250305, 100, 13, 339, 339],
     ['澄溪饭店', '办公费', 20250305, 200, 26],
   ])
   sheet['!merges'] = ['F2:F3', 'G2:G3'].map(utils.decode_range)
@@ -221,51 +218,9 @@ test('of a total that several payees share, each gets his own bill with its tax'
 })
 
 type Bill = (number | string)[]
-const numbersDecide: [header: string, bills: Bill[], paid: number[]][] = [
-  ['数量 单价 小计 税额 金额', [[10, 10, 100, 13, 113]], [113]],
-  [
-    '货款 税额 总价 审减 最终金额',
-    [
-      [100, 13, 113, 0, 113],
-      [200, 26, 226, 6, 220],
-    ],
-    [113, 220],
-  ],
-  [
-    '金额 税款 合计',
-    [
-      [1000, 40, 960],
-      [500, 0, 500],
-    ],
-    [960, 500],
-  ],
-  [
-    '核定金额 报销金额',
-    [
-      [600, 580],
-      [300, 300],
-    ],
-    [580, 300],
-  ],
-  [
-    '报销金额 核定金额',
-    [
-      [580, 600],
-      [300, 200],
-    ],
-    [580, 200],
-  ],
-  [
-    '应付金额 核减 实付金额',
-    [
-      [500, 50, 450],
-      [80, '', 0],
-      [60, 60, 0],
-    ],
-    [450, 80],
-  ],
-  ['报销金额 核减', [[500, 50]], [450]],
-  ['核定数量 金额 考核扣分 本次付款账号', [[2, 113, 3, '770011']], [113]],
+/** One of each kind that was once paid wrongly. What isn't paid is named: the sheet leaves it open. */
+const sheets: [header: string, bills: Bill[], paid: number[]][] = [
+  // Its name says what is paid.
   [
     '金额 支付金额',
     [
@@ -283,25 +238,90 @@ const numbersDecide: [header: string, bills: Bill[], paid: number[]][] = [
     ],
     [],
   ],
-  ['总金额 已付金额 金额 税额', [[6000, 2000, 1130, 130]], [1130]],
+  [
+    '应付金额 核减 实付金额',
+    [
+      [500, 50, 450],
+      [80, '', 0],
+      [60, 60, 0],
+    ],
+    [450],
+  ],
+  ['实付金额 扣税', [[960, 40]], [960]],
+  ['本次支付金额 已付金额 合计', [[300, 700, 1000]], [300]],
   [
     '金额 已付金额 支付金额',
     [
       [500, 200, 300],
-      [400, '', ''],
+      [400, 150, ''],
     ],
     [300],
   ],
+  ['总金额 已付金额 金额 税额', [[6000, 2000, 1130, 130]], [1130]],
+  ['报销合计 冲借款 补付金额', [[964, 500, 464]], []],
+  // It says what was claimed, and what was decided.
   [
-    '发票金额 申报金额',
+    '发票金额 核准金额',
     [
-      [520, 480],
+      [113, 110],
+      [480, 500],
+    ],
+    [110],
+  ],
+  [
+    '核定金额 报销金额',
+    [
+      [600, 580],
+      [300, 300],
+    ],
+    [580, 300],
+  ],
+  [
+    '报销金额 核定金额',
+    [
+      [580, 600],
+      [300, 200],
+    ],
+    [200],
+  ],
+  ['报销金额 核减', [[500, 50]], [450]],
+  ['发票金额 报销金额 核减金额', [[500.45, 450, 50]], [450]],
+  [
+    '交通费 住宿核定金额 伙食补助 报销金额',
+    [
+      [60, 150, 200, 410],
+      [80, 0, 100, 180],
+    ],
+    [410, 180],
+  ],
+  // Tax, prices and parts
+  ['金额 税额 价税合计（单位：元）', [[100, 13, 113]], [113]],
+  ['数量 单价 小计 税额 金额', [[10, 10, 100, 13, 113]], [113]],
+  [
+    '金额 税款 合计',
+    [
+      [1000, 40, 960],
+      [500, 0, 500],
+    ],
+    [960, 500],
+  ],
+  ['征订数 实发数 单价 金额', [[110, 100, 10, 1000]], [1000]],
+  ['车船费 住宿费 天数 补助标准 小计 金额', [[200, 600, 2, 100, 200, 1000]], [1000]],
+  ['核定数量 金额 考核扣分 本次付款账号', [[2, 113, 3, '770011']], [113]],
+  // Nothing but its clerk could tell.
+  [
+    '金额 结算金额',
+    [
+      [1000, 900],
       [80, 80],
     ],
     [80],
   ],
+  ['发票总额 幼儿园承担 其余由财务付', [[500, 200, 300]], []],
+  ['金额（万元）', [[12.5]], []],
+  ['元 角 分', [[113, 5, 0]], []],
 ]
-for (const [header, bills, paid] of numbersDecide)
+for (const [header, bills, paid] of sheets)
   test(`of ${header}, ${paid.join(' and ') || 'nothing'} is paid, and the rest is named`, async () => {
     const names = ['收款人', '记账科目', '开票日期', ...header.split(' ')]
     const lines = bills.map((amounts) => ['澄海书店', '办公费', 20250305, ...amounts])
@@ -313,6 +333,49 @@ for (const [header, bills, paid] of numbersDecide)
     )
     assert.equal(incompleteLines?.length, bills.length - paid.length)
   })
+
+test('a remark makes no total of a bill, but it may say that there is nothing to pay', async () => {
+  const lines = [
+    [10, ''],
+    [20, ''],
+    [30, '共计2张'],
+    [40, '抬头写错，作废'],
+    [50, '已付（备用金）'],
+    [60, ''],
+    [-60, '冲销上一行'],
+  ].map((line) => ['澄湾书店', '办公费', 20250305, ...line])
+  const header = ['收款人', '记账科目', '开票日期', '金额', '备注']
+  const workbook = await readWorkbookBuffer(registerBytes(lines, header))
+  const { rows, incompleteLines } = extractInvoiceWorkbookRows(workbook)
+  assert.deepEqual(
+    rows.map(({ pay_amount }) => pay_amount),
+    [10, 20, 30],
+  )
+  assert.deepEqual(
+    incompleteLines?.map(({ message }) => message),
+    [
+      '标有“抬头写错，作废”',
+      '标有“已付（备用金）”',
+      '已由表中的红字发票冲销',
+      '缺少大于零的金额（现为“-60”）',
+    ],
+  )
+})
+
+test('the table behind an empty column is another one', async () => {
+  const lines = [
+    ['澄滩书店', '办公费', 20250305, 10, '', '办公费', 30],
+    ['澄滩书店', '办公费', 20250306, 20, '', '合计', 30],
+  ]
+  const header = ['收款人', '记账科目', '开票日期', '金额', '', '科目', '支付金额']
+  const { rows } = extractInvoiceWorkbookRows(
+    await readWorkbookBuffer(registerBytes(lines, header)),
+  )
+  assert.deepEqual(
+    rows.map(({ pay_amount }) => pay_amount),
+    [10, 20],
+  )
+})
 
 test('below 付款信息 stands the account of the school, and no payee gets it', async () => {
   const above = ['付款信息', '', '收款人', '记账科目', '开票日期', '金额']
@@ -389,9 +452,12 @@ test('a total with tax that was not worked out gives way to no price without it'
   const result = await scan('未计算.xlsx', Buffer.from(await book.xlsx.writeBuffer()))
   assert.deepEqual(result.incompleteLines, [
     { rowNumber: 2, message: '缺少大于零的金额（现为“公式没有保存计算结果”）' },
-    { rowNumber: 4, message: '缺少大于零的金额（现为“0”）' },
+    { rowNumber: 3, message: '缺少大于零的金额（现为“公式没有保存计算结果”）' },
   ])
-  assert.equal(result.importedCount, 0)
+  assert.deepEqual(
+    (await invoicesOf('澄湖书店')).map(({ pay_amount }) => pay_amount),
+    [56.5],
+  )
 })
 
 test('of a bill that was cut the rest is paid, and it is known from an import before the cut', async () => {
@@ -418,11 +484,11 @@ test('of a bill that was cut the rest is paid, and it is known from an import be
     [
       [450, whole],
       [280, lessCut],
-      [200, null],
       [150, null],
     ],
   )
   assert.deepEqual(result.incompleteLines, [
+    { rowNumber: 4, message: '缺少大于零的金额（现为“0”）' },
     { rowNumber: 6, message: '缺少大于零的金额（现为“公式没有保存计算结果”）' },
   ])
 })

@@ -10,6 +10,7 @@ import {
   readHeader,
   type TextColumn,
 } from './header.ts'
+import { isAmount } from './payments.ts'
 
 /** Neither the “/” of a cell that does not apply, nor the number in 收款人电话 or 开户行行号. */
 const NAME = /\p{L}{2}/u
@@ -58,10 +59,25 @@ export function detectInvoiceWorkbookSheet(workbook: Workbook): RegisterSheet | 
   // The row above may say whose account each is: 付款信息, 收款信息.
   const above = first && headers[headers.indexOf(first) - 1]
   const titled = above?.sheet === first?.sheet && above && withNamesBelow(above)
-  const register = titled || (first && whole(first))
+  const found = titled || (first && whole(first))
+  const register = found && withoutNextTable(found)
   // No other workbook becomes a register by two rows that only together have its columns.
   if (register ? hasDate(register) : !named.length) return register
   return headers.flatMap((it) => withNamesBelow(it) ?? []).find(hasDate) ?? register
+}
+
+/** Behind an empty column another table may lie. */
+function withoutNextTable(register: RegisterSheet): RegisterSheet {
+  const { sheet, headerRow, header } = register
+  const lines = sheet.rows.slice(headerRow)
+  const gap = header.names.findIndex((name, at) => {
+    const own = readHeaderRow(sheet, headerRow, header.names.slice(0, at))
+    return !name && isRecognised(own) && hasDate(own) && lines.every((cells) => !cells[at])
+  })
+  if (gap < 0) return register
+  const cut = <Cells>(rows: Cells[][]) => rows.map((cells) => cells.slice(0, gap))
+  const own = { ...sheet, rows: cut(sheet.rows), values: cut(sheet.values) }
+  return readHeaderRow(own, headerRow, header.names.slice(0, gap))
 }
 
 function hasDate({ header }: RegisterSheet): boolean {
@@ -69,7 +85,7 @@ function hasDate({ header }: RegisterSheet): boolean {
 }
 
 function amountsOf({ amounts }: Header) {
-  return amounts.filter(({ kind }) => !['tax', 'cut', 'paidBefore'].includes(kind))
+  return amounts.filter(isAmount)
 }
 
 function isRecognised({ header }: RegisterSheet): boolean {

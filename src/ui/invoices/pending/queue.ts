@@ -145,7 +145,7 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
   const incompleteCount = skippedCount - missingDateCount
   if (incompleteCount)
     warnOfLines(
-      `另有 ${incompleteCount} 行因缺少收款人、记账科目或大于零的金额未导入。`,
+      `另有 ${incompleteCount} 行因缺少收款人、记账科目或应付金额未导入。`,
       incompleteLines,
     )
   if (missingDateCount)
