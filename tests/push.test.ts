@@ -1,7 +1,7 @@
 /** From the buttons of the real window into the test portal, and back to the status tags. */
 
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from './support/app.ts'
@@ -188,6 +188,28 @@ test('a run without the tax that lies ready, and with other pay than was reviewe
     await press('取消')
   }
   assert.equal(portal.received('gl_import_file_json').length, sentCount)
+})
+
+test('back pay that the other PC may have uploaded before its restore waits for the clerk’s word', async () => {
+  for (const table of ['runs', 'backpay_push_ledger'])
+    await app.sql(`DELETE FROM monthly_payroll_${table}`)
+  await app.sql('DELETE FROM record_change_logs')
+  await eventually(() => generateMonth(app, input).catch(() => false))
+  const marker = join(app.instance.userDataRoot, 'last-business-restore.json')
+  writeFileSync(marker, JSON.stringify({ restoredAt: '2025-03-05T08:00:00Z', isOtherPcs: true }))
+  const uploads = () => ['sal_imp', 'imp_jsbfExcel'].map((name) => portal.received(name).length)
+  const [salaries, backpay] = uploads()
+
+  await app.page.reload()
+  await press('工资业务')
+  await press('推送工资')
+  await see('另一台电脑在 2025-03-05 恢复过备份')
+  await app.page.keyboard.press('Escape')
+  await press('推送工资')
+  await press('不传补发')
+  await see('一体化推送完成')
+  assert.deepEqual(uploads(), [salaries + 2, backpay])
+  rmSync(marker)
 })
 
 test('a batch is neither pushed again nor reverted while its push runs', async () => {

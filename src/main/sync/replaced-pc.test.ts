@@ -27,6 +27,14 @@ async function doubtsOn(pc: TestCore): Promise<string[]> {
   return (await pc.request('monthly-payroll:assert-pushable', run.id)).untracedTargets ?? []
 }
 
+/** Whether the back pay is held back, and whether the user is asked about it. */
+async function backpayOn(pc: TestCore): Promise<boolean[]> {
+  const [{ id }] = await listRuns(pc)
+  await pc.request('monthly-payroll:export-import-files', id)
+  const { backpayFiles, backpayDoubt } = await pc.request('monthly-payroll:prepare-salary-push', id)
+  return [backpayFiles[0].blockedReason, backpayDoubt].map(Boolean)
+}
+
 test('both PCs go on asking before they push what the lost one may have pushed', async () => {
   await pairPcs(old, other)
   await assertInStep(old, other)
@@ -49,5 +57,10 @@ test('both PCs go on asking before they push what the lost one may have pushed',
 
   for (const pc of [replacement, other]) await sync(pc)
   assert.deepEqual(await doubtsOn(other), ['insurance', 'voucher'])
+  const backpay = [await backpayOn(replacement), await backpayOn(other)]
+  assert.deepEqual(backpay, [
+    [true, false],
+    [false, true],
+  ])
   await assertInStep(other, replacement)
 })

@@ -9,6 +9,7 @@ export { localTime } from './local-time.ts'
 export type { LongTableColumn, LongTableOrder } from './long-table-columns.ts'
 export {
   askForText,
+  chooseDeed,
   closeToasts,
   confirmDeed,
   type MessageKind,

@@ -62,7 +62,12 @@ interface Confirmation {
 }
 
 /** True only when the user pressed the deed's button; closing the box or Esc changes nothing. */
-export function confirmDeed(confirmation: Confirmation): Promise<boolean> {
+export async function confirmDeed(confirmation: Confirmation): Promise<boolean> {
+  return (await chooseDeed(confirmation)) === true
+}
+
+/** Where `cancel` names a deed too: false stands for that one, and nothing for a closed box or Esc. */
+export function chooseDeed(confirmation: Confirmation): Promise<boolean | undefined> {
   const { title, message, deed, isRemoval, kind = 'warning', cancel = '取消' } = confirmation
   return ElMessageBox.confirm(message, title, {
     type: kind,
@@ -72,9 +77,10 @@ export function confirmDeed(confirmation: Confirmation): Promise<boolean> {
     // Neither an Enter typed too far nor a click beside the box may answer it.
     autofocus: false,
     closeOnClickModal: false,
+    distinguishCancelAndClose: true,
   }).then(
     () => true,
-    () => false,
+    (action) => (action === 'cancel' ? false : undefined),
   )
 }
 

@@ -3,6 +3,7 @@ export {
   arePushesKnown,
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
+  findOwnRestoreSince,
   isSyncRebuildRequiredByRestore,
   isYoungerThanRestore,
   markBusinessDataRestored,

@@ -9,6 +9,7 @@ import {
   arePushesKnown,
   clearRestoreMaintenanceRequired,
   clearSyncRebuildRequired,
+  findOwnRestoreSince,
   isSyncRebuildRequiredByRestore,
   markBusinessDataRestored,
   markRestoreBegun,
@@ -100,6 +101,14 @@ for (const [what, isNewPc, pushesSince, doubt] of firstSyncs)
     adoptRestore(undefined)
     assert.equal(readRestoredAt(), doubt)
   })
+
+test('the other PC’s restore raises doubts, and only this one’s own holds back pay back', () => {
+  const months = [2, 3, 4].map((month) => ({ year: 2025, month }))
+  markBusinessDataRestored(new Date(2025, 1, 10))
+  noteRestoreOfOtherPc(new Date(2025, 2, 10).toISOString())
+  assert.deepEqual(months.map(arePushesKnown), [false, false, true])
+  assert.deepEqual(months.map(findOwnRestoreSince).map(Boolean), [true, false, false])
+})
 
 test('the other PC hears of a restore here, but not of its own or of one under an earlier version', () => {
   markRestoreBegun('D:\\安全.qhxcbackup', '', new Date(RESTORED_AT))

@@ -18,11 +18,14 @@ export interface RestoreMaintenance {
 
 /** Lies outside the business data, so that no restore overwrites it. */
 export interface RestoreSafetyMarker {
+  /** The latest restore, here or on the other PC. */
   restoredAt?: string
   /** Counts in its place while that still lies in the future. */
   settledAt?: string
   /** It is the other PC that was restored, not this one. */
   isOtherPcs?: boolean
+  /** Beside a later one of the other PC: the last restore of this PC. */
+  ownRestoredAt?: string
   /** From a restore on, until the sync pairing has been rebuilt. */
   syncRebuildRequired?: boolean
   /** Whether nothing was pushed from this PC, neither before a restore that succeeded nor since. */
@@ -97,12 +100,13 @@ export function readRestoreToTell(): string | undefined {
   return readRestoreSafetyMarker()?.hasNeverPushed === undefined ? undefined : readRestoredAt()
 }
 
-/** Every package tells of it again, which must not undo what has been settled since. */
+/** It may be told again, which must not undo what has been settled since. */
 export function noteRestoreOfOtherPc(theirs: string | undefined) {
   const own = readRestoredAt() ?? 0
   if (!isTime(theirs) || theirs === readRestoreSafetyMarker()?.restoredAt) return
-  if (new Date(theirs) > new Date(own))
-    writeMarker({ restoredAt: theirs, isOtherPcs: true, syncRebuildRequired: false })
+  if (new Date(theirs) <= new Date(own)) return
+  const ownRestoredAt = readRestoredAtForPushGuard()
+  writeMarker({ restoredAt: theirs, isOtherPcs: true, ownRestoredAt, syncRebuildRequired: false })
 }
 
 export function clearSyncRebuildRequired() {
@@ -165,8 +169,8 @@ export function nameRestoredPc(): string {
 }
 
 /** Whether all that was pushed in the month is known here: a restore in it or after it forgets some. */
-export function arePushesKnown({ year, month }: Period): boolean {
-  return isYoungerThanRestore(formatLocalDate(new Date(year, month - 1, 1)))
+export function arePushesKnown(month: Period): boolean {
+  return isYoungerThanRestore(firstDayOf(month))
 }
 
 /**
@@ -175,18 +179,31 @@ export function arePushesKnown({ year, month }: Period): boolean {
  */
 export function isYoungerThanRestore(day: string): boolean {
   try {
-    const restoredAt = readRestoredAtForPushGuard()
-    return !restoredAt || formatLocalDate(new Date(restoredAt)) < day
+    return ![readRestoredAtForPushGuard(), readRestoredAt()].some((time) => isSince(day, time))
   } catch {
     return false
   }
 }
 
-/** For whoever pushes money. */
+/** This PC's own restore in the month or after it, if there was one: it holds the month's back pay back. */
+export function findOwnRestoreSince(month: Period): string | undefined {
+  const restoredAt = readRestoredAtForPushGuard()
+  return isSince(firstDayOf(month), restoredAt) ? restoredAt : undefined
+}
+
+/** For whoever holds something back, where a restore of the other PC only raises questions. */
 export function readRestoredAtForPushGuard(): string | undefined {
-  if (readRestoreSafetyMarker()?.maintenance)
-    throw new Error('恢复安全标记处于维护状态，不能继续推送')
-  return readRestoredAt()
+  const marker = readRestoreSafetyMarker()
+  if (marker?.maintenance) throw new Error('恢复安全标记处于维护状态，不能继续推送')
+  return marker?.isOtherPcs ? marker.ownRestoredAt : readRestoredAt()
+}
+
+function firstDayOf({ year, month }: Period): string {
+  return formatLocalDate(new Date(year, month - 1, 1))
+}
+
+function isSince(day: string, restoredAt: string | undefined): boolean {
+  return restoredAt !== undefined && formatLocalDate(new Date(restoredAt)) >= day
 }
 
 function markerFile(): string {
@@ -208,10 +225,12 @@ function writeMarker(marker: RestoreSafetyMarker) {
 
 function checkedMarker(value: unknown): RestoreSafetyMarker {
   if (!isRecord(value)) throw new Error('格式无效')
-  const { restoredAt, settledAt, isOtherPcs, syncRebuildRequired, maintenance, hasNeverPushed } =
-    value
-  if (restoredAt !== undefined && !isTime(restoredAt)) throw new Error('恢复日期无效')
-  if (settledAt !== undefined && !isTime(settledAt)) throw new Error('恢复日期无效')
+  const { isOtherPcs, syncRebuildRequired, maintenance, hasNeverPushed } = value
+  const [restoredAt, settledAt, ownRestoredAt] = [
+    value.restoredAt,
+    value.settledAt,
+    value.ownRestoredAt,
+  ].map(checkedTime)
   if (syncRebuildRequired !== undefined && typeof syncRebuildRequired !== 'boolean')
     throw new Error('同步状态无效')
   if (maintenance !== undefined && !isMaintenance(maintenance)) throw new Error('维护状态无效')
@@ -220,10 +239,16 @@ function checkedMarker(value: unknown): RestoreSafetyMarker {
     restoredAt,
     settledAt,
     isOtherPcs: isOtherPcs === true || undefined,
+    ownRestoredAt,
     syncRebuildRequired,
     maintenance,
     hasNeverPushed: typeof hasNeverPushed === 'boolean' ? hasNeverPushed : undefined,
   }
+}
+
+function checkedTime(value: unknown): string | undefined {
+  if (value !== undefined && !isTime(value)) throw new Error('恢复日期无效')
+  return value
 }
 
 function isMaintenance(value: unknown): value is RestoreMaintenance {

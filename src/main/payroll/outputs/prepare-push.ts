@@ -5,6 +5,7 @@ import {
   type BackpayPushFile,
   type BackpayPushHistory,
   explainBackpayByHand,
+  explainBackpayDoubt,
   explainBackpayPushBlock,
   type PreparedSalaryPush,
 } from '../../../shared/payroll/runs/push-files.ts'
@@ -13,8 +14,8 @@ import { messageOf, toTrimmedText } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import {
   arePushesKnown,
-  nameRestoredPc,
-  readRestoredAtForPushGuard,
+  findOwnRestoreSince,
+  readRestoredAt,
 } from '../../app/restore-marker/index.ts'
 import {
   hasPushedRunsWithoutFileResults,
@@ -63,7 +64,15 @@ export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<Pr
       ) ??
       explainRepeatedBackpay(rows, unclosed),
   }))
-  return { salaryFiles, retiredSalaryFiles, backpayFiles, warnings }
+  const restoredAt = arePushesKnown(run) ? undefined : readRestoredAt()
+  const mayRepeat = restoredAt && backpayFiles.some(({ blockedReason }) => !blockedReason)
+  return {
+    salaryFiles,
+    retiredSalaryFiles,
+    backpayFiles,
+    ...(mayRepeat && { backpayDoubt: explainBackpayDoubt(restoredAt) }),
+    warnings,
+  }
 }
 
 async function readBackpayPieces(
@@ -96,8 +105,7 @@ async function readRows(
 function readBackpayPushHistory({ year, month }: Period): BackpayPushHistory {
   return {
     periodResults: listPeriodPushFileResults(year, month),
-    forgottenAt: arePushesKnown({ year, month }) ? undefined : readRestoredAtForPushGuard(),
-    restoredPc: nameRestoredPc(),
+    forgottenAt: findOwnRestoreSince({ year, month }),
     legacyPushedWithoutRecords: hasPushedRunsWithoutFileResults(year, month),
   }
 }

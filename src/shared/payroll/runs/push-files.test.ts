@@ -42,7 +42,7 @@ const blocks: [what: string, history: Partial<BackpayPushHistory>, reason: RegEx
 ]
 for (const [what, history, reason] of blocks)
   test(`back pay after ${what}`, () => {
-    const clean = { periodResults: [], restoredPc: '本机', legacyPushedWithoutRecords: false }
+    const clean = { periodResults: [], legacyPushedWithoutRecords: false }
     assert.match(explainBackpayPushBlock({ ...clean, ...history, rowKeys }) ?? '', reason)
   })
 

@@ -35,16 +35,16 @@ export interface PreparedSalaryPush {
   salaryFiles: PushFilePayload[]
   retiredSalaryFiles: PushFilePayload[]
   backpayFiles: BackpayPushFile[]
+  /** Why the back pay that is not held back may be in the portal already. */
+  backpayDoubt?: string
   warnings: string[]
 }
 
 /** All that is known of the back pay that went to the portal in a month. */
 export interface BackpayPushHistory {
   periodResults: readonly PushFileResult[]
-  /** ISO time of the restore that leaves some of it unknown here. */
+  /** ISO time of this PC's restore that leaves some of it unknown here. */
   forgottenAt?: string
-  /** Where it was made. */
-  restoredPc: string
   legacyPushedWithoutRecords: boolean
 }
 
@@ -56,11 +56,10 @@ export function explainBackpayPushBlock({
   rowKeys,
   periodResults,
   forgottenAt,
-  restoredPc,
   legacyPushedWithoutRecords,
 }: BackpayPushHistory & { rowKeys: readonly BackpayRowKey[] }): string | undefined {
   if (forgottenAt)
-    return `${restoredPc}在 ${formatLocalDate(new Date(forgottenAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
+    return `本机在 ${formatLocalDate(new Date(forgottenAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认，为防止重复累加不自动上传，请到一体化核实后人工处理`
   if (legacyPushedWithoutRecords)
     return '本期工资在升级前已经推送过，当时没有逐文件记录，补发是否已上传一体化无法确认。补发是累加导入，为防止重复不自动上传，请到一体化核实后人工处理'
 
@@ -75,6 +74,13 @@ export function explainBackpayPushBlock({
     ? `其中 ${uncertainCount} 行上次上传结果不明`
     : '这些行本期已上传成功过'
   return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
+}
+
+/** The data of this PC is whole, so only the user can tell. */
+export function explainBackpayDoubt(restoredAt: string): string {
+  return `另一台电脑在 ${formatLocalDate(new Date(restoredAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认。补发在一体化里是累加的，再传一次就会重复发放。请先关闭本提示，到一体化核对，然后重新推送：
+· 一体化里还没有本期补发的，点“上传补发”。
+· 已经有的，点“不传补发”，其余文件照常推送。`
 }
 
 /** Whoever was to be entered by hand, because his file was held back, would be paid twice. */

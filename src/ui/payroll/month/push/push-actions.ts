@@ -81,7 +81,9 @@ async function prepareFullPush(
   if (skipped.length) log(`${targetNames(skipped)}已推送成功，本次自动跳过（重推请用单项推送按钮）`)
   if (skipSendReview) log('工资送审已完成，本次将跳过自动送审')
 
-  const { items, hints } = await buildPushSteps(run, pending)
+  const steps = await buildPushSteps(run, pending)
+  if (!steps) return undefined
+  const { items, hints } = steps
   hints.push(...skipped.map((target) => `${PUSH_TARGET_NAMES[target]}已推送-跳过`))
   if (!samePeriod(run, periodOfDate(new Date()))) {
     log('不是当月，只推送文件；工资送审只能在当月做')
@@ -109,7 +111,9 @@ async function prepareSinglePush(
     return void (await showBackpayRemarks(run, target))
   }
   if (!(await confirmRunPushable(run, runsOfMonth, [target]))) return undefined
-  const { items, hints } = await buildPushSteps(run, [target])
+  const steps = await buildPushSteps(run, [target])
+  if (!steps) return undefined
+  const { items, hints } = steps
   if (!items.length) await showBackpayRemarks(run, target)
   return [items, hints, `${PUSH_TARGET_NAMES[target]}推送`]
 }

@@ -9,7 +9,7 @@ import type { MonthlyPayrollRun } from '../../../../shared/payroll/runs/runs.ts'
 import { payrollPeriodKey } from '../../../../shared/periods.ts'
 import type { PortalPushItem } from '../../../../shared/portal/push-items.ts'
 import { salaryApi } from '../../../bridge.ts'
-import { callInBackground, showToast } from '../../../kit/index.ts'
+import { callInBackground, chooseDeed, showToast } from '../../../kit/index.ts'
 import { pushLoggerAppend } from '../../../portal/index.ts'
 import { kilobytes } from './push-hand-off.ts'
 
@@ -39,12 +39,15 @@ export function hasPushFiles(run: MonthlyPayrollRun, target: PushTarget): boolea
   )
 }
 
+/** Nothing when the user closes a question. */
 export async function buildPushSteps(run: MonthlyPayrollRun, targets: readonly PushTarget[]) {
   const items: PortalPushItem[] = []
   const hints: string[] = []
   for (const pushTarget of Object.keys(BUILDERS) as PushTarget[]) {
     if (!targets.includes(pushTarget)) continue
-    for (const { item, hint } of await BUILDERS[pushTarget](run, runPushLabel(run))) {
+    const steps = await BUILDERS[pushTarget](run, runPushLabel(run))
+    if (!steps) return undefined
+    for (const { item, hint } of steps) {
       items.push({ ...item, runId: run.id, pushTarget })
       hints.push(hint)
     }
@@ -78,9 +81,14 @@ async function buildInsurancePushStep(run: MonthlyPayrollRun, label: string): Pr
     : []
 }
 
-async function buildSalaryPushSteps(run: MonthlyPayrollRun, label: string): Promise<Step[]> {
-  const { salaryFiles, retiredSalaryFiles, backpayFiles, warnings } =
+async function buildSalaryPushSteps(
+  run: MonthlyPayrollRun,
+  label: string,
+): Promise<Step[] | undefined> {
+  const { salaryFiles, retiredSalaryFiles, backpayFiles, backpayDoubt, warnings } =
     await salaryApi.prepareMonthlyPayrollSalaryPush(run.id)
+  const isBackpayWanted = !backpayDoubt || (await askAboutBackpay(backpayDoubt))
+  if (isBackpayWanted === undefined) return undefined
 
   function warn(text: string) {
     showToast('warning', text)
@@ -106,7 +114,8 @@ async function buildSalaryPushSteps(run: MonthlyPayrollRun, label: string): Prom
   }
 
   function backpaySteps(file: BackpayPushFile): Step[] {
-    const { kind, salaryType, rowKeys, blockedReason } = file
+    const { kind, salaryType, rowKeys } = file
+    const blockedReason = file.blockedReason ?? (isBackpayWanted ? '' : '已按选择不传')
     const word = kind === 'backpay' ? '补发工资' : '退休补发'
     if (blockedReason) {
       warn(`${word}（${salaryType}）未自动上传：${blockedReason}`)
@@ -129,6 +138,11 @@ async function buildSalaryPushSteps(run: MonthlyPayrollRun, label: string): Prom
     ...retiredSalaryFiles.map((file) => changeStep(file, 'retired-salary')),
     ...backpayFiles.flatMap(backpaySteps),
   ]
+}
+
+function askAboutBackpay(message: string) {
+  const title = '补发可能已经上传'
+  return chooseDeed({ title, message, deed: '上传补发', cancel: '不传补发' })
 }
 
 function uploadOf({ base64, fileName, size, salaryType }: PushFilePayload, label: string) {
