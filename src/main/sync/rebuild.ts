@@ -9,6 +9,7 @@ import { PAYMENT_TABLES, readRivalVersions } from '../app/rival-versions.ts'
 import { createBackup } from '../backup/index.ts'
 import { setCaptureSuppressed } from './capture/triggers.ts'
 import { readRecordTables, readSyncRecordPayload, updateRecord } from './exchange/records.ts'
+import { HEARD_PUSH } from './exchange/restores.ts'
 import { runSyncOperation } from './operation.ts'
 import {
   ensureSelfSyncNode,
@@ -45,7 +46,7 @@ function clearSyncRelationship(db: Connection, backupPath: string) {
     DELETE FROM sync_record_revisions;
     DELETE FROM sync_baseline_progress;
     DELETE FROM sync_runs;
-    DELETE FROM sync_local_state;
+    DELETE FROM sync_local_state WHERE key <> '${HEARD_PUSH}';
     DELETE FROM sync_nodes WHERE role = 'peer'`)
   db.run(
     `

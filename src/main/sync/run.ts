@@ -21,16 +21,14 @@ import {
   transact,
   updateRow,
 } from '../app/database/index.ts'
-import {
-  isSyncRebuildRequiredByRestore,
-  noteRestoreOfOtherPc,
-} from '../app/restore-marker/index.ts'
+import { isSyncRebuildRequiredByRestore } from '../app/restore-marker/index.ts'
 import { assertFileWithinImportLimit } from '../workbooks/index.ts'
 import { prepareChangeCapture } from './capture/triggers.ts'
 import { recordPeerAckCursors, releaseAcknowledgedSnapshots } from './exchange/acknowledgements.ts'
 import { assertInStep, hasParted, noteReceived, PARTED } from './exchange/parting.ts'
 import { applyIncrementalSyncPayload, keepContestedRecords } from './exchange/receive.ts'
 import { readRecordTables } from './exchange/records.ts'
+import { noteHeardPush, noteToldRestore } from './exchange/restores.ts'
 import {
   exportIncrementalPackage,
   type Ferry,
@@ -149,14 +147,16 @@ async function receiveFile(ferry: Ferry, file: string, counts: SyncRunCounts) {
   if (!received) return
   const { manifest, payload } = received
   await assertInStep(manifest, payload)
-  noteRestoreOfOtherPc(payload.restoredAt?.[0])
+  await transact((db) => noteToldRestore(db, payload))
   if (!(await applyPayload(ferry, payload, manifest.fromNodeId, counts))) {
     counts.warnings.push(`${path.basename(file)}：基线分块顺序异常，暂缓导入`)
     return
   }
   await transact((db) => {
     recordPeerAckCursors(db, manifest)
-    if (noteReceived(db, manifest)) keepContestedRecords(db, payload)
+    if (!noteReceived(db, manifest)) return
+    keepContestedRecords(db, payload)
+    noteHeardPush(db, payload)
   })
   // One that can't be deleted is passed over as known by the next run.
   await unlink(file).then(

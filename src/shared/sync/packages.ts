@@ -40,6 +40,9 @@ export interface IncrementalPayload {
   contestedRecords?: ContestedRecord[]
   /** As in the baseline. */
   restoredAt?: string[]
+  /** The sender's last push before that restore, and its last one so far; as `last-push.ts` writes them. */
+  pushBeforeRestore?: string[]
+  lastPush?: string[]
 }
 
 /** The sender's present version of a record that it lists as in conflict. */

@@ -1,3 +1,4 @@
+export { NO_PUSH, readLastPushIn } from './last-push.ts'
 export {
   adoptRestore,
   arePushesKnown,
@@ -10,8 +11,10 @@ export {
   markRestoreBegun,
   markRestoreMaintenanceRequired,
   nameRestoredPc,
+  notePairing,
   notePush,
   noteRestoreOfOtherPc,
+  noteUnknownPushes,
   readRestoredAt,
   readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,

@@ -113,11 +113,11 @@ test('the other PC’s restore raises doubts, and only this one’s own holds ba
 test('the other PC hears of a restore here, but not of its own or of one under an earlier version', () => {
   markRestoreBegun('D:\\安全.qhxcbackup', '', new Date(RESTORED_AT))
   clearRestoreMaintenanceRequired()
-  assert.equal(readRestoreToTell(), RESTORED_AT)
+  assert.equal(readRestoreToTell().restoredAt, RESTORED_AT)
   noteRestoreOfOtherPc('2035-03-01T08:00:00.000Z')
-  assert.equal(readRestoreToTell(), undefined)
+  assert.equal(readRestoreToTell().restoredAt, undefined)
   write(JSON.stringify({ restoredAt: RESTORED_AT, syncRebuildRequired: false }))
-  assert.equal(readRestoreToTell(), undefined)
+  assert.equal(readRestoreToTell().restoredAt, undefined)
 })
 
 test('a restore that the other PC tells of counts here too, and being told again it stays settled', () => {

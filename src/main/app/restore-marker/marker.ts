@@ -7,6 +7,7 @@ import { messageOf } from '../../../shared/text.ts'
 import { now } from '../clock.ts'
 import { replaceFile } from '../files.ts'
 import { appInstance } from '../instance/index.ts'
+import { NO_PUSH, notePushTime, readLastPush, writeLastPush } from './last-push.ts'
 
 /** A restore that began and did not end well: until it is settled, no business. */
 export interface RestoreMaintenance {
@@ -26,6 +27,8 @@ export interface RestoreSafetyMarker {
   isOtherPcs?: boolean
   /** Beside a later one of the other PC: the last restore of this PC. */
   ownRestoredAt?: string
+  /** The last push from here before this PC was paired anew, which a restore makes necessary. */
+  lastPush?: string
   /** From a restore on, until the sync pairing has been rebuilt. */
   syncRebuildRequired?: boolean
   /** Whether nothing was pushed from this PC, neither before a restore that succeeded nor since. */
@@ -74,11 +77,17 @@ export function clearRestoreMaintenanceRequired(hasNeverPushed = false) {
   if (marker?.maintenance) writeMarker({ ...marker, maintenance: undefined, hasNeverPushed })
 }
 
-/**
- * Before anything is pushed, and where this PC replaces one that may have pushed since its backup: from
- * then on the other PC may not know of every push.
- */
+/** Before anything is pushed. */
 export function notePush() {
+  notePushTime()
+  noteUnknownPushes()
+}
+
+/**
+ * Also where this PC replaces one that may have pushed since its backup: from then on the other PC may not
+ * know of every push.
+ */
+export function noteUnknownPushes() {
   const marker = readRestoreSafetyMarker()
   if (marker?.hasNeverPushed) writeMarker({ ...marker, hasNeverPushed: false })
 }
@@ -96,8 +105,9 @@ export function adoptRestore(theirs: string | undefined) {
  * For the other PC, which knows its own. An earlier version also kept the restore by which a new PC was
  * set up; that one has made nobody forget a push.
  */
-export function readRestoreToTell(): string | undefined {
-  return readRestoreSafetyMarker()?.hasNeverPushed === undefined ? undefined : readRestoredAt()
+export function readRestoreToTell(): Pick<RestoreSafetyMarker, 'restoredAt' | 'lastPush'> {
+  const { hasNeverPushed, lastPush } = readRestoreSafetyMarker() ?? {}
+  return hasNeverPushed === undefined ? {} : { restoredAt: readRestoredAt(), lastPush }
 }
 
 /** It may be told again, which must not undo what has been settled since. */
@@ -107,6 +117,13 @@ export function noteRestoreOfOtherPc(theirs: string | undefined) {
   if (new Date(theirs) <= new Date(own)) return
   const ownRestoredAt = readRestoredAtForPushGuard()
   writeMarker({ restoredAt: theirs, isOtherPcs: true, ownRestoredAt, syncRebuildRequired: false })
+}
+
+/** Once both PCs have the same data. After a restore here that may lack what this one has pushed. */
+export function notePairing(syncPairId: string) {
+  const marker = readRestoreSafetyMarker()
+  if (readRestoreToTell().restoredAt) writeMarker({ ...marker, lastPush: readLastPush() })
+  else writeLastPush(syncPairId, NO_PUSH)
 }
 
 export function clearSyncRebuildRequired() {
@@ -225,7 +242,7 @@ function writeMarker(marker: RestoreSafetyMarker) {
 
 function checkedMarker(value: unknown): RestoreSafetyMarker {
   if (!isRecord(value)) throw new Error('格式无效')
-  const { isOtherPcs, syncRebuildRequired, maintenance, hasNeverPushed } = value
+  const { isOtherPcs, lastPush, syncRebuildRequired, maintenance, hasNeverPushed } = value
   const [restoredAt, settledAt, ownRestoredAt] = [
     value.restoredAt,
     value.settledAt,
@@ -240,6 +257,7 @@ function checkedMarker(value: unknown): RestoreSafetyMarker {
     settledAt,
     isOtherPcs: isOtherPcs === true || undefined,
     ownRestoredAt,
+    lastPush: typeof lastPush === 'string' ? lastPush : undefined,
     syncRebuildRequired,
     maintenance,
     hasNeverPushed: typeof hasNeverPushed === 'boolean' ? hasNeverPushed : undefined,

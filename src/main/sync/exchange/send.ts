@@ -11,7 +11,7 @@ import {
   type SyncPayload,
 } from '../../../shared/sync/packages.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
-import { readRestoreToTell } from '../../app/restore-marker/index.ts'
+import { readLastPushIn, readRestoreToTell } from '../../app/restore-marker/index.ts'
 import { PAYMENT_TABLES } from '../../app/rival-versions.ts'
 import { contentHashOf, IS_UNACKNOWLEDGED } from '../capture/journal.ts'
 import { listPackageFiles, writeSyncPackageFile } from '../ferry/folder.ts'
@@ -105,13 +105,15 @@ function buildIncrementalPayload(db: Connection, tables: RecordTables): Incremen
   )
   const voidedSequences = rows.flatMap((row) => (row.voided ? row.sequence : [])).concat(dropped)
   const contestedRecords = readContestedPayments(db, tables)
-  const restoredAt = readRestoreToTell()
+  const { restoredAt, lastPush } = readRestoreToTell()
   return {
     kind: 'incremental',
     changes: changes.sort(bySequence),
     ...(voidedSequences.length ? { voidedSequences } : {}),
     ...(contestedRecords.length ? { contestedRecords } : {}),
     ...(restoredAt && { restoredAt: [restoredAt] }),
+    ...(lastPush && { pushBeforeRestore: [lastPush] }),
+    lastPush: [readLastPushIn(readLocalSyncIdentity(db).syncPairId)],
   }
 }
 

@@ -16,7 +16,7 @@ import {
   quoteIdentifier,
   transact,
 } from '../../app/database/index.ts'
-import { adoptRestore, readRestoredAt } from '../../app/restore-marker/index.ts'
+import { adoptRestore, notePairing, readRestoredAt } from '../../app/restore-marker/index.ts'
 import { createBackupNamed } from '../../backup/index.ts'
 import { refreshPersonnelStatusesIn } from '../../worksheets/identity/index.ts'
 import { readRecordRevision, upsertRecordRevision } from '../capture/journal.ts'
@@ -204,4 +204,5 @@ function completeBaseline(
   refreshPersonnelStatusesIn(db)
   // Last before the commit, which opens this PC to all work. An earlier version does not tell.
   if (restoredAt) adoptRestore(restoredAt[0])
+  notePairing(readLocalSyncIdentity(db).syncPairId)
 }

@@ -11,6 +11,7 @@ import { now } from '../../app/clock.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
 import { shell } from '../../app/environment.ts'
 import { assertBaselineComplete } from '../../app/requests/index.ts'
+import { notePairing } from '../../app/restore-marker/index.ts'
 import { writeSyncPackageFile } from '../ferry/folder.ts'
 import { PACKAGE_FILE_FILTERS, writeInitialSyncPackage } from '../ferry/initial-package.ts'
 import { newManifest, writeSyncPackage } from '../ferry/sync-package.ts'
@@ -65,6 +66,7 @@ async function writeOfferAndPair(folder: string): Promise<string> {
       savePairing(db, { syncPairId, keyRef, nodeId, peerNodeId, peerName: '首次同步接收端' })
       writeSyncLocalState(db, 'baseline_role', 'authority')
       markBaselineExported(db, baseline)
+      notePairing(syncPairId)
     })
   } catch (error) {
     // It would pair the other PC with nobody.

@@ -9,7 +9,7 @@ import { messageOf } from '../../../shared/text.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { shell } from '../../app/environment.ts'
 import { isFirstSyncBaselineIncomplete } from '../../app/requests/index.ts'
-import { notePush } from '../../app/restore-marker/index.ts'
+import { noteUnknownPushes } from '../../app/restore-marker/index.ts'
 import { assertFileWithinImportLimit } from '../../workbooks/index.ts'
 import { findUnknownColumn, type RecordTables, readRecordTables } from '../exchange/records.ts'
 import {
@@ -125,7 +125,7 @@ function assertChunksFit(chunks: readonly BaselineChunk[], tables: RecordTables)
 function pairAsReceiver(db: Connection, offer: InitialSyncOffer, keyRef: string) {
   // With the backup of a third PC comes that one's id, which the first import replaces, cut short or not.
   const hasRestoredId = !isFirstSyncBaselineIncomplete(db)
-  if (hasRestoredId && ensureSelfSyncNode(db).nodeId !== offer.authorityNodeId) notePush()
+  if (hasRestoredId && ensureSelfSyncNode(db).nodeId !== offer.authorityNodeId) noteUnknownPushes()
   savePairing(db, {
     syncPairId: offer.syncPairId,
     keyRef,

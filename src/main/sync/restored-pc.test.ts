@@ -1,0 +1,81 @@
+/** One PC of a pair gets its own backup back. The other one doubts only what it cannot have heard of. */
+
+import assert from 'node:assert/strict'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
+import { askReimbursement, reimburseInvoices } from '../../../tests/support/invoices.ts'
+import { generateMonth, listRuns, prepareMonth } from '../../../tests/support/month.ts'
+import {
+  assertInStep,
+  backUp,
+  PAYDAY_PC,
+  pairPcs,
+  restoreBackup,
+  sync,
+} from '../../../tests/support/two-pcs.ts'
+
+const [accountant, assistant] = await Promise.all([1, 2].map(() => startTestCore(PAYDAY_PC)))
+after(() => Promise.all([accountant.stop(), assistant.stop()]))
+await generateMonth(accountant, await prepareMonth(accountant))
+const oldBill = { invoice_date: '2025-02-10' }
+const { batchNo } = await reimburseInvoices(accountant, '2025-03-10', [oldBill])
+await assistant.login()
+await pairPcs(accountant, assistant)
+
+async function push(pc: TestCore) {
+  const [{ id }] = await listRuns(pc)
+  await pc.request('monthly-payroll:update-push-status', id, 'insurance', 'success')
+}
+
+/** The other one's data is complete, so that one makes the first-sync file. */
+async function restore(pc: TestCore, backup: string) {
+  const other = pc === accountant ? assistant : accountant
+  await restoreBackup(pc, backup)
+  for (const each of [pc, other]) await each.request('sync:reset')
+  await pairPcs(other, pc)
+  await assertInStep(pc, other)
+  const doubts = { here: await doubtsOn(pc), there: await doubtsOn(other) }
+  // What follows happens as if long after.
+  for (const { instance } of [pc, other])
+    rmSync(join(instance.userDataRoot, 'last-business-restore.json'), { force: true })
+  return doubts
+}
+
+async function doubtsOn(pc: TestCore) {
+  const [{ id }] = await listRuns(pc)
+  await pc.request('monthly-payroll:export-import-files', id)
+  const { untracedTargets } = await pc.request('monthly-payroll:assert-pushable', id)
+  const { backpayFiles, backpayDoubt } = await pc.request('monthly-payroll:prepare-salary-push', id)
+  const ofBatch = await askReimbursement(pc, 'reimbursement:listPushDoubts', batchNo)
+  return {
+    holdsBackpay: /^本机在 2025-03-10 恢复过备份/.test(backpayFiles[0].blockedReason),
+    asks: [untracedTargets, backpayDoubt, ofBatch[0]].map(Boolean),
+  }
+}
+
+const NO_DOUBT = { holdsBackpay: false, asks: [false, false, false] }
+const RESTORED = { holdsBackpay: true, asks: [true, false, true] }
+const ASKING = { holdsBackpay: false, asks: [true, true, true] }
+
+test('nobody is asked on the PC that pushes, whichever backup the one that never does gets', async () => {
+  const ownBackup = await backUp(assistant)
+  assert.deepEqual(await restore(assistant, ownBackup), { here: RESTORED, there: NO_DOUBT })
+  const othersBackup = await backUp(accountant)
+  assert.deepEqual(await restore(assistant, othersBackup), { here: RESTORED, there: NO_DOUBT })
+  assert.deepEqual(await restore(assistant, ownBackup), { here: RESTORED, there: NO_DOUBT })
+})
+
+test('the other PC asks about what was pushed after the last package that it has read', async () => {
+  const backup = await backUp(accountant)
+  await push(accountant)
+  for (const pc of [accountant, assistant]) await sync(pc)
+  assert.deepEqual(await restore(accountant, backup), { here: RESTORED, there: NO_DOUBT })
+
+  // Neither a clock that is put back nor a package that nobody has read makes the push known.
+  await accountant.setNow('2025-03-10T08:00:00')
+  await push(accountant)
+  await sync(accountant)
+  assert.deepEqual(await restore(accountant, backup), { here: RESTORED, there: ASKING })
+})
