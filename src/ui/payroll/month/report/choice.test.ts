@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../../../tests/support/app.ts'
-import { controlsOf, holdRequests } from '../../../../../tests/support/controls.ts'
+import { controlsOf, holdRequests, nextAnswer } from '../../../../../tests/support/controls.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from '../../../../../tests/support/month.ts'
 import { readPdfPages } from '../../../../../tests/support/printers.ts'
 
@@ -51,4 +51,23 @@ test('a run is shown as chosen at once, and until its report is there no other c
   await release()
   await printing
   assert.match(await printedText(), /6370/)
+})
+
+test('全部打印 goes on when the run on view is opened again meanwhile', async () => {
+  await open(2)
+  await see('已打开历史报表视图')
+  await app.page.getByText('打印设置', { exact: true }).click()
+  await app.page.getByRole('combobox', { name: '票据打印机' }).click()
+  await app.page.getByRole('option', { name: '凭证打印机' }).click()
+  const held = ['monthly-payroll:print-salary-html', 'monthly-payroll:salary-print-page-summary']
+  const releases = await Promise.all(held.map((channel) => holdRequests(app.page, channel)))
+  await press('全部打印')
+  for (const [index, release] of releases.entries()) {
+    await see([/第 1 项/, /正在打印报销凭证/][index])
+    const opened = nextAnswer(app.page, 'monthly-payroll:get-run-report')
+    await open(2)
+    await opened
+    await release()
+  }
+  await see(/已发送 \d 项到打印机/)
 })

@@ -36,13 +36,7 @@ export function usePrinting(
 
   const printStateFingerprint = computed(() => {
     const { voucherLayout, reportPrinter, voucherPrinter } = settings
-    return JSON.stringify([
-      view.sheets,
-      view.layoutAndSource,
-      voucherLayout,
-      reportPrinter,
-      voucherPrinter,
-    ])
+    return JSON.stringify([view.layoutAndSource, voucherLayout, reportPrinter, voucherPrinter])
   })
 
   async function printCurrentReport(): Promise<void> {
@@ -103,12 +97,12 @@ export function usePrinting(
 
   /** For what is printed piece by piece: answers a check that the window still shows the same. */
   async function watchShown(): Promise<() => void> {
-    const { sheets } = view
+    const { content } = view
     // Else the next poll may find the month's files elsewhere, when half of it is printed.
     if (hasPermission('payroll.edit')) await month.detectSources().catch(console.warn)
     const noted = printStateFingerprint.value
     return () => {
-      if (view.sheets !== sheets || printStateFingerprint.value !== noted)
+      if (view.content !== content || printStateFingerprint.value !== noted)
         throw new Error('打印期间月份、报表或排版已变化，请核对后重新打印')
     }
   }

@@ -37,6 +37,8 @@ export function useReportView(
   const showsPaperBorder = ref(false)
   const isPrinting = ref(false)
   const isExportingPdf = ref(false)
+  /** Month, tab and print settings stay as they are meanwhile. */
+  const isLocked = computed(() => isPrinting.value || isExportingPdf.value)
 
   const mode = computed(
     () =>
@@ -54,13 +56,14 @@ export function useReportView(
       isSalaryTab(tab.value) || isSchoolHireTab.value || PAGINATED_REPORT_TABS.includes(tab.value),
   )
   const layout = computed(() => ({ paper: settings.paper, printProfiles: settings.printProfiles }))
-  /** As text, so that what is only worked out again does not count as a change. */
+  /** As text, so that what is only read or worked out again does not count as a change. */
+  const content = computed(() => JSON.stringify(sheets.value))
   const layoutAndSource = computed(() => JSON.stringify([layout.value, salarySource.value]))
 
   watch(
     [() => month.report, tabs],
     ([report], [formerReport]) => {
-      if (report !== formerReport || !tabs.value.includes(tab.value))
+      if ((report !== formerReport && !isLocked.value) || !tabs.value.includes(tab.value))
         tab.value = tabs.value.at(report ? 0 : -1) ?? ''
     },
     { flush: 'sync' },
@@ -130,9 +133,9 @@ export function useReportView(
   /** Answers whether the vouchers now show a count that holds for the present layout. */
   async function measureSalaryAttachmentPages(): Promise<boolean> {
     const isLatest = measurements.begin()
-    const measured = [sheets.value, layoutAndSource.value]
+    const measured = [content.value, layoutAndSource.value]
     const isValid = () =>
-      isLatest() && measured[0] === sheets.value && measured[1] === layoutAndSource.value
+      isLatest() && measured[0] === content.value && measured[1] === layoutAndSource.value
     attachmentPages.value = undefined
     // The school-hired vouchers alone carry their own count.
     if (!month.report) return true
@@ -174,7 +177,7 @@ export function useReportView(
 
   return reactive({
     mode,
-    sheets,
+    content,
     tabs,
     tab,
     sheet: computed(() => sheets.value.find(({ name }) => name === tab.value)),
@@ -188,8 +191,7 @@ export function useReportView(
     layoutAndSource,
     isPrinting,
     isExportingPdf,
-    /** Month, tab and print settings stay as they are meanwhile. */
-    isLocked: computed(() => isPrinting.value || isExportingPdf.value),
+    isLocked,
     salaryJob,
     jobOfTab,
     loadSalaryPreview,
