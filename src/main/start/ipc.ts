@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { parsePeriodParts } from '../../shared/periods.ts'
 import { requests } from '../../shared/requests/index.ts'
 import { registerAdjustmentsIpc } from '../adjustments/index.ts'
-import { getAuthSession, loginUser, logoutUser } from '../app/auth/index.ts'
+import { forgetLogin, getAuthSession, loginUser, logoutUser } from '../app/auth/index.ts'
 import { shell } from '../app/environment.ts'
 import { resolveSalaryOutputPeriodFolder } from '../app/instance/index.ts'
 import { appendPushLog, openPushLogFolder, writeLog } from '../app/log/index.ts'
@@ -48,6 +48,7 @@ export function registerAppIpc() {
   handle(requests.getAppVersion, () => shell().programVersion)
   handle(requests.authGetSession, getAuthSession)
   handle(requests.authLogin, loginUser)
+  handle(requests.authForgetLogin, forgetLogin)
   handle(requests.authLogout, logoutUser)
   handle(requests.getSummary, readAppSummary)
   handle(requests.openLocalPath, openDocument)

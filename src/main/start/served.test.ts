@@ -14,6 +14,7 @@ test('every request is answered', () => {
 const OPEN_TO_READERS: Partial<Record<Permission | 'everybody', string[]>> = {
   everybody: [
     'app:get-version',
+    'auth:forget-login',
     'auth:get-session',
     'auth:login',
     'auth:logout',

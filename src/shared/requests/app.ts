@@ -42,6 +42,13 @@ export const appRequests = {
     { module: 'core', action: 'auth.login', audit: true, sensitiveLevel: 'restricted' },
     (username, password, remember = true) => [{ username, password, remember }],
   ),
+  /** Before a logout: the window may be closed while that waits for the page's other requests. */
+  authForgetLogin: request<() => void>('auth:forget-login', {
+    module: 'core',
+    action: 'auth.forget-login',
+    sensitiveLevel: 'internal',
+    isOutsideOperations: true,
+  }),
   authLogout: request<() => AuthSession>('auth:logout', {
     module: 'core',
     action: 'auth.logout',

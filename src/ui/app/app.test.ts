@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
-import { controlsOf, holdRequests } from '../../../tests/support/controls.ts'
+import { controlsOf, holdRequests, nextAnswer } from '../../../tests/support/controls.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 
 const PASSWORD = '135790'
@@ -18,13 +18,19 @@ after(() => app?.stop())
 async function logIn(username: string, password = PASSWORD) {
   await app.page.getByLabel('用户名').fill(username)
   await app.page.getByLabel('密码', { exact: true }).fill(password)
-  await app.page.getByRole('button', { name: '立即登录' }).click()
+  await loginButton().click()
+}
+
+const loginButton = () => app.page.getByRole('button', { name: '立即登录' })
+
+async function pressLogOut() {
+  await app.page.locator('.user').click()
+  await app.page.getByRole('menuitem', { name: '退出登录' }).click()
 }
 
 async function logOut() {
-  await app.page.locator('.user').click()
-  await app.page.getByRole('menuitem', { name: '退出登录' }).click()
-  await app.page.getByRole('button', { name: '立即登录' }).waitFor()
+  await pressLogOut()
+  await loginButton().waitFor()
 }
 
 const { see } = controlsOf(() => app.page)
@@ -64,15 +70,16 @@ for (const [username, labels, tools] of users)
   })
 
 for (const held of ['app:get-summary', 'stat-report:run'])
-  test(`whoever logs out before ${held} is answered is told of no refusal`, async () => {
+  test(`whoever logs out before ${held} is answered sees so, and is told of no refusal`, async () => {
     const asked = app.page.waitForRequest((request) => !!request.postData()?.includes(held))
     const answer = await holdRequests(app.page, held)
     await logIn('admin')
     await tabs().filter({ hasText: '统计分析' }).click()
     await asked
-    const loggedOut = logOut()
+    await pressLogOut()
+    await see('正在退出登录…')
     await answer()
-    await loggedOut
+    await loginButton().waitFor()
     assert.deepEqual(await app.page.locator('.el-message--error').allInnerTexts(), [])
   })
 
@@ -150,12 +157,15 @@ test('pages that cannot be read are told of, also when the login is remembered',
   await see('程序的页面文件无法读取，请关闭程序后重新打开')
 })
 
-test('a remembered login lasts until it is logged out', async () => {
+test('a remembered login lasts until 退出登录 is pressed, even if the window is closed at once', async () => {
   await app.restart()
   await tabs().first().waitFor()
-  await logOut()
-  await app.page.reload()
-  await app.page.getByRole('button', { name: '立即登录' }).waitFor()
+  await holdRequests(app.page, 'auth:logout')
+  const forgotten = nextAnswer(app.page, 'auth:forget-login')
+  await pressLogOut()
+  await forgotten
+  await app.restart()
+  await loginButton().waitFor()
 })
 
 test('the program ends with its window', async () => {

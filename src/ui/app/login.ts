@@ -6,6 +6,7 @@ import {
   closeToasts,
   showError,
   showToast,
+  useDeed,
 } from '../kit/index.ts'
 import {
   forgetNotices,
@@ -28,6 +29,7 @@ import { loadControls } from './controls.ts'
 import { confirmLeaveTemporaryPayroll, currentModule, enterModule, readSummary } from './frame.ts'
 
 const USERNAME_KEY = 'salary-system:login-username'
+const PUSH_IS_RUNNING = '正在向一体化系统推送，请等推送结束后再退出登录'
 
 /** Keeps what was typed when a login fails, and the user name after logging out. */
 export const loginForm = reactive({
@@ -95,18 +97,18 @@ async function afterLogin(): Promise<void> {
 
 export async function logout(): Promise<void> {
   if (!(await confirmLeaveTemporaryPayroll())) return
-  if (pushQueueRunning.value) {
-    showToast('warning', '正在向一体化系统推送，请等推送结束后再退出登录')
-    return
-  }
-  try {
-    // What the page has asked ends first: it would be refused, and say so on the login page.
-    session.value = await callExclusively(salaryApi.authLogout)
-  } catch (error) {
-    // Still logged in: the core would also restore this login at the next start.
-    showError(error, '没有退出登录，请重试')
-    return
-  }
+  if (pushQueueRunning.value) showToast('warning', PUSH_IS_RUNNING)
+  else await loggingOut.run()
+}
+
+/** The pages take nothing more while it runs. After a failure the user is still logged in. */
+export const loggingOut = useDeed('没有退出登录，请重试', async () => {
+  await salaryApi.authForgetLogin()
+  // What the page has asked ends first: it would be refused, and say so on the login page.
+  session.value = await callExclusively(async () => {
+    if (pushQueueRunning.value) throw new Error(PUSH_IS_RUNNING)
+    return salaryApi.authLogout()
+  })
   stopWatcherPoll()
   emptyPushQueue()
   closeWorksheet()
@@ -115,4 +117,4 @@ export async function logout(): Promise<void> {
   forgetAppSummary()
   workflows.value = []
   showToast('success', '已退出登录')
-}
+})

@@ -1,4 +1,5 @@
 export { diagnosticsCodeHash, takeFromEnvironment } from './access-settings.ts'
+export { forgetLogin } from './remembered-login.ts'
 export {
   getAuthSession,
   loginUser,

@@ -3,6 +3,7 @@ import { OperationBusyError } from './operations.ts'
 
 /** What a PC must still answer before its first full package has arrived. */
 export const BASELINE_GUARD_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
+  'auth:forget-login',
   'auth:get-session',
   'auth:login',
   'auth:logout',
