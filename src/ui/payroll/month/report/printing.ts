@@ -122,9 +122,7 @@ export function usePrinting(
     if (!(await view.measureSalaryAttachmentPages()))
       throw new Error('附件页数计算期间排版已变化，请重新打印')
     assertUnchanged()
-    if (view.tab !== VOUCHER_TAB) throw new Error('当前报表已切换，请重新打印')
-
-    const rows = view.sheet?.rows ?? []
+    const rows = view.vouchers
     if (!rows.length) throw new Error('当前视图没有可打印页面')
     printedVouchers.value =
       parsePrintPageRange(pageRange, rows.length)?.map((page) => rows[page - 1]) ?? rows

@@ -37,8 +37,6 @@ export function useReportView(
   const showsPaperBorder = ref(false)
   const isPrinting = ref(false)
   const isExportingPdf = ref(false)
-  /** Month, tab and print settings stay as they are meanwhile. */
-  const isLocked = computed(() => isPrinting.value || isExportingPdf.value)
 
   const mode = computed(
     () =>
@@ -63,7 +61,7 @@ export function useReportView(
   watch(
     [() => month.report, tabs],
     ([report], [formerReport]) => {
-      if ((report !== formerReport && !isLocked.value) || !tabs.value.includes(tab.value))
+      if (report !== formerReport || !tabs.value.includes(tab.value))
         tab.value = tabs.value.at(report ? 0 : -1) ?? ''
     },
     { flush: 'sync' },
@@ -181,6 +179,7 @@ export function useReportView(
     tabs,
     tab,
     sheet: computed(() => sheets.value.find(({ name }) => name === tab.value)),
+    vouchers: computed(() => sheets.value.find(({ name }) => name === VOUCHER_TAB)?.rows ?? []),
     isPreviewTab,
     isSchoolHireTab,
     preview,
@@ -191,7 +190,8 @@ export function useReportView(
     layoutAndSource,
     isPrinting,
     isExportingPdf,
-    isLocked,
+    /** Month, tab and print settings stay as they are meanwhile. */
+    isLocked: computed(() => isPrinting.value || isExportingPdf.value),
     salaryJob,
     jobOfTab,
     loadSalaryPreview,
