@@ -404,6 +404,8 @@ test('an invoice is reimbursed in part, and a batch has at most 100 lines', asyn
   await press('生成报账表')
   await isHeldBack
   await see('批次 20240320001')
+  // The pressed button has gone, but the keys stay in the dialog.
+  await page.locator('.el-dialog:focus').waitFor()
   await press('确认已生成并入库')
   await see('批次 20240320001 已入库')
   await see('¥60.00')

@@ -148,6 +148,15 @@ test('a new subject comes last with its own summary, a common one first', async 
   assert.deepEqual(common.map(({ name }) => name).sort(), ['水费', '电费'])
 })
 
+test('after a click on 保存 the focus is back on 编辑, wherever its row has gone', async () => {
+  const row = rows().filter({ hasText: '手续费' })
+  await row.getByText('编辑').click()
+  await dialog().getByRole('spinbutton').fill('9')
+  await press('保存')
+  await row.getByText(/^9$/).waitFor()
+  await row.locator('button:focus').waitFor()
+})
+
 test('the page is printed on the paper that the travel forms ask for', async () => {
   const [{ name }] = await askReimbursement(app, 'print:listPrinters')
   await app.page.evaluate(`document.body.insertAdjacentHTML('beforeend',

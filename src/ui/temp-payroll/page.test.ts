@@ -85,6 +85,8 @@ test('a record is changed and removed in its own month; clearing takes all month
   await field('个税').fill('10')
   await press('保存')
   await see('已保存 2025-02 第 2 版校聘工资')
+  // Its 编辑 was drawn anew.
+  await app.page.locator('tr:focus').filter({ hasText: '李四' }).waitFor()
   await button('删除').last().click()
   await press('移除')
   await see('已保存 2025-01 第 2 版校聘工资')

@@ -184,6 +184,15 @@ test('the keyboard alone finds and corrects a record', async () => {
   await see('张2480')
 })
 
+test('after a click on 保存 the keys go on from the row', async () => {
+  await show('人事管理', '教职工任教信息')
+  await button('编辑', rows().nth(1)).click()
+  await button('保存').click()
+  await see('已更新')
+  await app.page.keyboard.press('ArrowDown')
+  await focusReaches(rows().nth(2))
+})
+
 test('where a field has options, one of them is the new value', async () => {
   await app.sql(`INSERT INTO 教职工学历 (姓名, 学历类别) VALUES ('李四', '全日制')`)
   await show('人事管理', '教职工学历')
