@@ -144,7 +144,7 @@ test('an edit writes only what was changed in it, and none into an invoice that 
 })
 
 test('删除 takes the invoice that was aimed at, and no second one', async () => {
-  const payees = ['辰字号', '巳字号', '午字号', '申字号']
+  const payees = ['寅字号', '辰字号', '巳字号', '午字号', '申字号']
   for (const [index, payee_name] of payees.entries())
     await store(sampleInvoice(20 + index, { invoice_date: `2024-02-0${index + 1}`, payee_name }))
   await openPage()
@@ -171,8 +171,13 @@ test('删除 takes the invoice that was aimed at, and no second one', async () =
       setTimeout(() => done(press()), 250)
     }, 5)
   })`)
-  await remove.click()
+  const release = await holdRequests(page, 'crud:delete')
+  // Neither holds up the other, and 巳字号 comes under the pointer.
+  await button('删除', rowOf('寅字号')).click()
+  await page.mouse.click(x + 9, y + 9)
+  await release()
   await impatientClick
+  await rowOf('寅字号').waitFor({ state: 'detached' })
   assert.equal((await invoicesOf('巳字号')).length, 1)
 
   await store(sampleInvoice(24, { invoice_date: '2024-02-05', payee_name: '未字号' }))

@@ -1,5 +1,4 @@
-import { computed, type InjectionKey, inject, provide } from 'vue'
-import { useDeed, useMovingRows } from '../kit/index.ts'
+import { type InjectionKey, inject, provide } from 'vue'
 import { useBatchReimbursement } from './batch/reimbursing.ts'
 import { useInvoiceForm } from './form/form.ts'
 import { lineOfInvoice, trackMoves } from './moves.ts'
@@ -36,11 +35,5 @@ function createInvoicePage() {
     ...(register.rows ?? []).map(lineOfInvoice),
   ]
   const moves = trackMoves(lines, () => register.shownKeyword)
-  /** Of files and invoices: one that goes may leave a line of the other list under the pointer. */
-  const deleting = useDeed('删除失败', (remove: () => Promise<unknown>) =>
-    remove().finally(markMoved),
-  )
-  const { haveMoved, markMoved } = useMovingRows()
-  const isDeleting = computed(() => deleting.isRunning || haveMoved.value)
-  return { register, pending, captures, form, batch, fileMoves, moves, deleting, isDeleting }
+  return { register, pending, captures, form, batch, fileMoves, moves }
 }

@@ -1,43 +1,53 @@
 /** A second click, double or only impatient, is meant for what the first one has hit. */
 
-import { type ObjectDirective, ref } from 'vue'
+import { nextTick, type ObjectDirective } from 'vue'
 
 /** Longer than a double click takes, and an impatient hand. */
 const SECOND_CLICK_MS = 500
 
-/**
- * For a button that appears where another stood. The time runs from when it can be seen, however
- * late it is drawn.
- */
-export const vReplacement: ObjectDirective<HTMLElement> = {
-  mounted(button) {
-    button.inert = true
+/** The time runs from when the part can be seen, however late it is drawn. */
+function holdBack(part: HTMLElement) {
+  part.inert = true
+  requestAnimationFrame(() =>
     requestAnimationFrame(() =>
-      requestAnimationFrame(() =>
-        setTimeout(() => {
-          button.inert = false
-        }, SECOND_CLICK_MS),
-      ),
-    )
-  },
+      setTimeout(() => {
+        part.inert = false
+      }, SECOND_CLICK_MS),
+    ),
+  )
 }
 
+/** For a button that appears where another stood. */
+export const vReplacement: ObjectDirective<HTMLElement> = { mounted: holdBack }
+
 /**
- * For a deed that takes its row away and leaves another one under the pointer: it calls `markMoved`
- * as it does so, and the buttons of its kind are `inert` while `haveMoved` holds. Where the row goes at
- * the click itself, the click's `detail` is enough.
+ * For a deed that takes its row away with its answer, however late that comes. The row takes no other
+ * click meanwhile, and the one that then comes under the resting pointer takes none for a moment.
  */
-export function useMovingRows() {
-  const haveMoved = ref(false)
-  let timer: ReturnType<typeof setTimeout> | undefined
-  function markMoved() {
-    haveMoved.value = true
-    clearTimeout(timer)
-    timer = setTimeout(() => {
-      haveMoved.value = false
-    }, SECOND_CLICK_MS)
+export async function takeRowAway(click: MouseEvent, deed: () => Promise<unknown>) {
+  const rowOf = (part: Element | null) => part?.closest<HTMLElement>('tr, li')
+  const row = rowOf(click.target as Element) as HTMLElement
+  let pointer = click
+  const follow = (move: MouseEvent) => {
+    pointer = move
   }
-  return { haveMoved, markMoved }
+  const leaving = new MutationObserver(() => {
+    if (row.isConnected) return
+    leaving.disconnect()
+    const next = rowOf(document.elementFromPoint(pointer.clientX, pointer.clientY))
+    if (next && !next.contains(pointer.target as Element)) holdBack(next)
+  })
+  row.inert = true
+  addEventListener('mousemove', follow)
+  leaving.observe(document, { childList: true, subtree: true })
+  try {
+    await deed()
+    await nextTick()
+  } finally {
+    leaving.disconnect()
+    removeEventListener('mousemove', follow)
+    row.inert = false
+  }
 }
 
 /**

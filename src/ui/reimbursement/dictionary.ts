@@ -6,7 +6,7 @@ import { reimbursementColumnLabel } from '../../shared/reimbursement/column-labe
 import { openEnvelope } from '../../shared/reimbursement/envelope.ts'
 import type { DictionaryTable, StoredRow, TableRow } from '../../shared/reimbursement/tables.ts'
 import { api } from '../bridge.ts'
-import { latestOnly, showToast, useMovingRows } from '../kit/index.ts'
+import { latestOnly, showToast } from '../kit/index.ts'
 import { hasPermission, refreshKey } from '../state/index.ts'
 import { watchSyncChanges } from '../sync/index.ts'
 import { reasonOf, succeeds } from './failures.ts'
@@ -34,7 +34,6 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
   const isExporting = ref(false)
   const canEdit = computed(() => hasPermission('reimbursement.edit'))
   const loads = latestOnly()
-  const { haveMoved, markMoved } = useMovingRows()
 
   async function load() {
     const isLatest = loads.begin()
@@ -75,7 +74,6 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     return succeeds('删除失败', async () => {
       openEnvelope(await api.crud.delete(repoName, row.id))
       rows.value = rows.value?.filter(({ id }) => id !== row.id)
-      markMoved()
       showToast('success', `已删除：${nameOf(row)}`)
       await load()
     })
@@ -109,7 +107,6 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     load,
     save,
     remove,
-    haveMoved,
     exportAndOpen,
   })
 }

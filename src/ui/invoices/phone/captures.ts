@@ -4,7 +4,7 @@ import { reactive, ref } from 'vue'
 import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
 import type { CaptureRunSummary, PendingCapture } from '../../../shared/travel-mobile/captures.ts'
 import { api } from '../../bridge.ts'
-import { callInBackground, showToast, useMovingRows } from '../../kit/index.ts'
+import { callInBackground, showToast } from '../../kit/index.ts'
 import { succeeds } from '../../reimbursement/index.ts'
 import type { InvoiceRegister } from '../register.ts'
 import { quietly } from '../requests.ts'
@@ -18,7 +18,6 @@ export function usePhoneCaptures(register: InvoiceRegister) {
     importingIds: new Set<string>(),
     uploadingId: '',
   })
-  const { haveMoved, markMoved } = useMovingRows()
 
   function show(captures: PendingCapture[]) {
     const previous = new Map(entries.value.map((entry) => [entry.id, entry]))
@@ -83,7 +82,6 @@ export function usePhoneCaptures(register: InvoiceRegister) {
       const choice = { captureId: id, payeeType, advancePayeeName, payeeBank, payeeAccount }
       const { data } = openEnvelope(await api.mobileSync.importCapture(choice))
       show(data.items)
-      markMoved()
       await register.refresh()
       const written = `已写入发票登记 #${data.invoiceId}`
       if (data.ackError) showToast('warning', `${written}，但云端回写失败：${data.ackError}`)
@@ -110,7 +108,7 @@ export function usePhoneCaptures(register: InvoiceRegister) {
   }
 
   const deeds = { reload, pullSilently, pull, recover, writeToRegister, ignore, upload }
-  return reactive({ entries, busy, haveMoved, ...deeds })
+  return reactive({ entries, busy, ...deeds })
 }
 
 /** Parts whose count is zero are left out. */
