@@ -58,7 +58,8 @@ export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
     const hasTexts = Object.keys(textsOfLine(register, row)).length > 0
     if (amount === null || sumOf === 'total' || !(amount || hasTexts || Number.isNaN(amount)))
       return []
-    const source = ENDS_AS_TOTAL.test(firstTextOf(register, row)) ? register : spread
+    const isTotal = ENDS_AS_TOTAL.test(firstTextOf(register, row)) && !isBill(register, row)
+    const source = isTotal ? register : spread
     return readLine(source, row, { amount: sumOf ? Number.NaN : amount, bill })
   })
   return withoutCancelled(lines)
@@ -78,12 +79,12 @@ function withoutCancelled(lines: RegisterLine[]): RegisterLine[] {
   )
 }
 
-/** Whoever writes 小计 needs no sum to be believed, and a line with a payee and a subject is a bill. */
+/** Whoever writes 小计 needs no sum to be believed; but a bill stays one, whatever its remark says. */
 function isLabelledTotal(register: RegisterSheet, row: number): boolean {
-  const cells = register.sheet.rows[row].map(withoutBlanks)
+  if (isBill(register, row)) return false
   const label = firstTextOf(register, row)
-  const isTotal = isTotalLabel(label) && !COUNTS_GOODS.test(label) && !isNamed(register, row)
-  return isTotal || cells.some((cell) => TOTAL.test(cell))
+  const isTotal = isTotalLabel(label) && !COUNTS_GOODS.test(label)
+  return isTotal || register.sheet.rows[row].some((cell) => TOTAL.test(withoutBlanks(cell)))
 }
 
 /** Of a line that comes to the sum of others: a total of them, or perhaps a bill that does so by chance. */
@@ -96,13 +97,14 @@ function sumIn(
     (cell) => isTotalLabel(cell) || ENDS_AS_TOTAL.test(cell ?? ''),
   )
   if (!label) return Object.keys(textsOfLine(spread, row)).length ? undefined : 'total'
-  if (isNamed(register, row)) return ENDS_AS_TOTAL.test(label) ? 'perhaps' : undefined
+  if (isBill(register, row)) return ENDS_AS_TOTAL.test(label) ? 'perhaps' : undefined
   return COUNTS_GOODS.test(label) ? 'perhaps' : 'total'
 }
 
-function isNamed(register: RegisterSheet, row: number): boolean {
+/** With its own day, or its own payee and subject. */
+function isBill(register: RegisterSheet, row: number): boolean {
   const { payee_name, reimbursement_subject } = textsOfLine(register, row)
-  return Boolean(payee_name && reimbursement_subject)
+  return Boolean(payee_name && reimbursement_subject) || dateOf(register, row).ok
 }
 
 function firstTextOf({ sheet }: RegisterSheet, row: number): string {
@@ -123,7 +125,7 @@ function readLine(register: RegisterSheet, row: number, { amount, bill }: Paymen
     amount: unreadable ? undefined : (amount ?? undefined),
     shownAmount: unreadable || String(amount ?? ''),
     bill: bill || undefined,
-    date: validateInvoiceDate(valueAt(register, row, 'invoice_date'), now()),
+    date: dateOf(register, row),
     isAccountLost: hasLostDigits(valueAt(register, row, 'payee_account'), null),
     settled: settledBy(register, row),
   }
@@ -204,6 +206,10 @@ function withMergedCellsSpread(register: RegisterSheet): RegisterSheet {
     }
   }
   return { ...register, sheet: { ...sheet, rows, values } }
+}
+
+function dateOf(register: RegisterSheet, row: number): InvoiceDateCheck {
+  return validateInvoiceDate(valueAt(register, row, 'invoice_date'), now())
 }
 
 function textsOfLine(register: RegisterSheet, row: number): Record<string, string> {

@@ -339,6 +339,7 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
     [10, ''],
     [20, ''],
     [30, '共计2张'],
+    [35, '共计：2张'],
     [40, '抬头写错，作废'],
     [50, '已付（备用金）'],
     [60, ''],
@@ -349,7 +350,7 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
   const { rows, incompleteLines } = extractInvoiceWorkbookRows(workbook)
   assert.deepEqual(
     rows.map(({ pay_amount }) => pay_amount),
-    [10, 20, 30],
+    [10, 20, 30, 35],
   )
   assert.deepEqual(
     incompleteLines?.map(({ message }) => message),
