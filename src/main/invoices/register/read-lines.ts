@@ -65,17 +65,16 @@ export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
   return withoutCancelled(lines)
 }
 
-/** A red invoice takes back a whole bill of the same payee. */
+/** Each red invoice takes back a whole bill of the same payee. */
 function withoutCancelled(lines: RegisterLine[]): RegisterLine[] {
-  const cancelled = lines
-    .filter(({ amount = 0 }) => amount < 0)
-    .map(({ amount = 0, texts }) =>
-      lines.find((it) => it.amount === -amount && it.texts.payee_name === texts.payee_name),
-    )
+  const cancelled = new Set<RegisterLine | undefined>()
+  for (const red of lines.filter(({ amount = 0 }) => amount < 0)) {
+    const isItsBill = ({ amount = 0, texts }: RegisterLine) =>
+      amount === -(red.amount ?? 0) && texts.payee_name === red.texts.payee_name
+    cancelled.add(lines.find((line) => isItsBill(line) && !cancelled.has(line)))
+  }
   return lines.map((line) =>
-    cancelled.includes(line)
-      ? { ...line, settled: line.settled ?? '已由表中的红字发票冲销' }
-      : line,
+    cancelled.has(line) ? { ...line, settled: line.settled ?? '已由表中的红字发票冲销' } : line,
   )
 }
 

@@ -343,7 +343,9 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
     [40, '抬头写错，作废'],
     [50, '已付（备用金）'],
     [60, ''],
+    [60, '未付，已核对'],
     [-60, '冲销上一行'],
+    [-60, ''],
   ].map((line) => ['澄湾书店', '办公费', 20250305, ...line])
   const header = ['收款人', '记账科目', '开票日期', '金额', '备注']
   const workbook = await readWorkbookBuffer(registerBytes(lines, header))
@@ -358,6 +360,8 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
       '标有“抬头写错，作废”',
       '标有“已付（备用金）”',
       '已由表中的红字发票冲销',
+      '已由表中的红字发票冲销',
+      '缺少大于零的金额（现为“-60”）',
       '缺少大于零的金额（现为“-60”）',
     ],
   )
