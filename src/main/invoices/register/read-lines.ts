@@ -10,7 +10,13 @@ import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
 import type { TextColumn } from './header.ts'
-import { type AmountCell, type AmountLine, isAmount, type Payment } from './payments.ts'
+import {
+  type AmountCell,
+  type AmountKind,
+  type AmountLine,
+  isAmount,
+  type Payment,
+} from './payments.ts'
 import { placeInLine, type RegisterSheet } from './sheet.ts'
 import { isSumOfLines, paymentsOf } from './totals.ts'
 
@@ -39,6 +45,8 @@ const ENDS_AS_TOTAL = /[合总小共累]计([（(:：].*)?$/
 const COUNTS_GOODS =
   /^[合总共]计[\p{N}一二两三四五六七八九十百]+(?![一二两三四五六七八九十百元年月笔])\p{L}(?!次?$|[发小]票|票$|票据|[单收]据|凭证|记录|费用|支出|报销)\p{L}/u
 
+/** Where it stands in place of an amount, the one beside it need not be due. */
+const OPEN_AMOUNT = /#|[待未][审核定]|不[予同]|退回/
 /** A remark, or a column of its own, says that there is nothing to pay. */
 const SETTLED = /作废|冲红|红冲|暂[不缓]|已(支付|预?付|转账|报销)/
 
@@ -116,8 +124,8 @@ function readLine(register: RegisterSheet, row: number, { amount, bill }: Paymen
     Number.isNaN(amount) &&
     header.amounts
       .filter(isAmount)
-      .map(({ index }) => toTrimmedText(sheet.rows[row][index]))
-      .find((text) => !isNote(text) && Number.isNaN(readAmount(text)))
+      .map(({ index, kind }) => ({ kind, text: toTrimmedText(sheet.rows[row][index]) }))
+      .find(({ kind, text }) => !isNote(text, kind) && Number.isNaN(readAmount(text)))?.text
   return {
     rowNumber: sheet.firstRow + row + 1,
     texts: textsOfLine(register, row),
@@ -147,7 +155,7 @@ function readAmounts(register: RegisterSheet, rows: number[]): AmountLine[] {
   const isInTenThousands = sheet.rows.slice(0, headerRow).some((cells) => /万元/.test(cells.join()))
   const columns = header.amounts.map(({ index, kind }) => {
     const isUnclear = isInTenThousands && isAmount({ kind }) && !/元/.test(header.names[index])
-    const values = valuesInColumn(register, rows, index, kind === 'tax' || kind === 'cut')
+    const values = valuesInColumn(register, rows, index, kind)
     return values.map((value): AmountCell => ({ kind: isUnclear ? 'unclear' : kind, value }))
   })
   return rows.map((_, line) => columns.map((cells) => cells[line]))
@@ -157,18 +165,19 @@ function valuesInColumn(
   { sheet }: RegisterSheet,
   rows: number[],
   index: number,
-  isChange: boolean,
+  kind: AmountKind,
 ): AmountCell['value'][] {
   // A dash is a 0 where every line has something.
   const empty = rows.every((row) => sheet.rows[row][index]) ? 0 : undefined
   const values: AmountCell['value'][] = rows.map((row) => {
     const value = cellValue(sheet, row, index)
-    return isNote(value) ? undefined : (readAmount(value) ?? empty)
+    return isNote(value, kind) ? undefined : (readAmount(value) ?? empty)
   })
   for (const { firstRow, lastRow, firstColumn } of sheet.merges) {
     const first = firstColumn === index ? rows.indexOf(firstRow) : -1
     if (first < 0 || !(rows[first + 1] <= lastRow)) continue
     // How much of a merged tax or cut each bill bears, nobody can tell.
+    const isChange = kind === 'tax' || kind === 'cut'
     const isUnknown = Number.isNaN(values[first]) || (isChange && values[first])
     const below = isUnknown ? Number.NaN : null
     for (let line = first + 1; rows[line] <= lastRow; line++) values[line] = below
@@ -177,9 +186,10 @@ function valuesInColumn(
   return values
 }
 
-/** 免税, √ or 同意 in place of a number. */
-function isNote(value: unknown): boolean {
-  return value !== NO_RESULT && /^[^\d]*[\p{L}√]/u.test(String(value))
+/** 免税, √ or who has looked at it, in place of a number. */
+function isNote(value: unknown, kind: AmountKind): boolean {
+  const isOpen = value === NO_RESULT || (isAmount({ kind }) && OPEN_AMOUNT.test(String(value)))
+  return !isOpen && /^[^\d]*[\p{L}√]/u.test(String(value))
 }
 
 /** An amount that Excel has not worked out must not give way to a smaller one. */
