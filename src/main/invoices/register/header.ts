@@ -70,8 +70,8 @@ export function nameBelow(title: string, name: string): string {
   if (/收款|科目/.test(title) && /^(姓名|户名|全称|(单位)?名称)$/.test(name))
     return title.replace(/^收款(信息|方)/, ANY_PAYEE)
   // 金额 below 累计支付 is 累计支付金额, and 核定 below 金额 is 核定金额.
-  if (name === '金额') return isKnownAmount(title + name) ? title + name : name
-  if (isAmountName(title)) return isKnownAmount(`${name}金额`) ? `${name}金额` : name
+  if (name === '金额') return isTellingAmount(title + name) ? title + name : name
+  if (isAmountName(title)) return isTellingAmount(`${name}金额`) ? `${name}金额` : name
   const whole = title.replace(/(信息|情况)$/, '') + name
   return TEXT_COLUMN_NAMES.includes(whole) ? whole : name
 }
@@ -80,7 +80,7 @@ function isAmountName(name: string): boolean {
   return !readTextHeader(name, 0) && ![undefined, 'number'].includes(amountKindOf(name))
 }
 
-function isKnownAmount(name: string): boolean {
+export function isTellingAmount(name: string): boolean {
   return isAmountName(name) && !['other', 'amount'].includes(amountKindOf(name) ?? '')
 }
 

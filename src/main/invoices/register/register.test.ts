@@ -376,19 +376,18 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
   )
 })
 
-test('the table behind an empty column is another one', async () => {
-  const lines = [
-    ['澄滩书店', '办公费', 20250305, 10, '', '办公费', 30],
-    ['澄滩书店', '办公费', 20250306, 20, '', '合计', 30],
-  ]
-  const header = ['收款人', '记账科目', '开票日期', '金额', '', '科目', '支付金额']
-  const { rows } = extractInvoiceWorkbookRows(
-    await readWorkbookBuffer(registerBytes(lines, header)),
-  )
-  assert.deepEqual(
-    rows.map(({ pay_amount }) => pay_amount),
-    [10, 20],
-  )
+test('behind an empty column lies another table, or what is paid', async () => {
+  const paidWith = async (behind: string[], ...values: (string | number)[][]) => {
+    const header = ['收款人', '记账科目', '开票日期', '金额', '', ...behind]
+    const lines = [
+      ['澄滩书店', '办公费', 20250305, 10, '', ...values[0]],
+      ['澄滩书店', '办公费', 20250306, 20, '', ...values[1]],
+    ]
+    const workbook = await readWorkbookBuffer(registerBytes(lines, header))
+    return extractInvoiceWorkbookRows(workbook).rows.map(({ pay_amount }) => pay_amount)
+  }
+  assert.deepEqual(await paidWith(['科目', '支付金额'], ['办公费', 30], ['合计', 30]), [10, 20])
+  assert.deepEqual(await paidWith(['实付金额'], [8], [20]), [8, 20])
 })
 
 test('below 付款信息 stands the account of the school, and no payee gets it', async () => {

@@ -4,6 +4,7 @@ import {
   type Header,
   type HeaderCell,
   isPlainAmount,
+  isTellingAmount,
   mayBelongTo,
   nameBelow,
   namesColumn,
@@ -66,18 +67,20 @@ export function detectInvoiceWorkbookSheet(workbook: Workbook): RegisterSheet | 
   return headers.flatMap((it) => withNamesBelow(it) ?? []).find(hasDate) ?? register
 }
 
-/** Behind an empty column another table may lie. */
+/** Behind an empty column another table may lie, unless what is paid stands there. */
 function withoutNextTable(register: RegisterSheet): RegisterSheet {
   const { sheet, headerRow, header } = register
-  const lines = sheet.rows.slice(headerRow)
   const gap = header.names.findIndex((name, at) => {
+    if (name || sheet.rows.slice(headerRow).some((cells) => cells[at])) return false
+    const isMerged = sheet.merges.some(
+      ({ firstRow, firstColumn, lastColumn }) =>
+        firstRow === headerRow && firstColumn < at && at <= lastColumn,
+    )
     const own = readHeaderRow(sheet, headerRow, header.names.slice(0, at))
-    return !name && isRecognised(own) && hasDate(own) && lines.every((cells) => !cells[at])
+    const next = header.names.slice(at).find(Boolean) ?? ''
+    return !isMerged && !isTellingAmount(next) && isRecognised(own) && hasDate(own)
   })
-  if (gap < 0) return register
-  const cut = <Cells>(rows: Cells[][]) => rows.map((cells) => cells.slice(0, gap))
-  const own = { ...sheet, rows: cut(sheet.rows), values: cut(sheet.values) }
-  return readHeaderRow(own, headerRow, header.names.slice(0, gap))
+  return gap < 0 ? register : readHeaderRow(sheet, headerRow, header.names.slice(0, gap))
 }
 
 function hasDate({ header }: RegisterSheet): boolean {
