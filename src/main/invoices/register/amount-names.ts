@@ -11,11 +11,12 @@ export interface AmountHeader {
 const AMOUNT_KINDS: [names: RegExp, kind: AmountKind][] = [
   [/万元|^[亿万千百十元角分]$/, 'unclear'],
   [/^(本[次期月季])?(支付|付款)(总?[金款]?额|总?[合小]计|款)?$|^本次(应付)?(金额|款)?$/, 'paid'],
-  [/^实际?([付发报缴]|支付|付款|报销)?(总?金?额|合计|款|工资)?$|^(税后|学校|[本我][校单])/, 'paid'],
+  [/^实际?([付发报缴]|支付|付款|报销)?(总?金?额|合计|款|工资)?$/, 'paid'],
   [/其中|[余差限]额|剩余|[结剩]余|[未欠]付|累计|增减|节[约省]|[付销]后|上[月期年]|去年/, 'other'],
   [/[单定]价|标准|均|每|比|预算|合同|中标|计划|指标|额度|可用|已用/, 'other'],
+  [/^(税后|学校|[本我][校单])/, 'paid'],
   [/^(以前|前期|已)?[已预]付|借款/, 'paidBefore'],
-  [/^[^付报销]{1,3}后([实金价]|$)/, 'decided'],
+  [/^[^付报销]{1,3}后([实金价]|$)|^(优惠|折扣)价/, 'decided'],
   [/个人?(所得)?税|代扣|^扣税/, 'cut'],
   [/^[不未]含?税/, 'withoutTax'],
   [/^(价税|含税)/, 'withTax'],
@@ -55,7 +56,7 @@ export function amountKindOf(name: string, isPriced = false): AmountKind | undef
   const header = name.replace(/[*＊:：￥¥]|单位.?元$/g, '')
   const bare = header.replace(/[（(][^）)]*[）)]/g, '')
   if (!bare || NO_AMOUNT.test(bare)) return undefined
-  if (COUNT.test(bare) && (isPriced || !/[计额定核减报销付发款]数$/.test(bare))) return 'other'
+  if (COUNT.test(bare) && (isPriced || !/[计额定核减报销付发款钱]数$/.test(bare))) return 'other'
   const told = /[（(]([^）)]+)[）)]/.exec(header)?.[1].match(TELLING)?.[0] ?? ''
   return AMOUNT_KINDS.find(([names]) => names.test(told + bare))?.[1] ?? 'number'
 }

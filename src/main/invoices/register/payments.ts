@@ -132,16 +132,16 @@ function isSumOf(total: number, numbers: number[]): boolean {
   return isRest(total, 0)
 }
 
-/** A price or a number of things: multiplied they give an amount. */
+/** A price, or what a discount is taken off: multiplied by a number beside it, it gives an amount. */
 function isFactor(cell: AmountCell, line: AmountLine): boolean {
-  const counts = line.filter(({ kind }) => kind === 'other' || kind === 'number')
-  const products = counts.map((it) => (it.value === 1 ? 0 : amountIn(it) * amountIn(cell)))
-  return line.some(
-    (it) => isAmount(it) && it.value && products.some((one) => isSame(one, amountIn(it))),
-  )
+  // One of a thing would make a factor of every amount.
+  const counts = line.filter((it) => !isAmount(it) && it.value !== 1).map(amountIn)
+  return line
+    .filter((it) => isAmount(it) && it.value)
+    .some((it) => counts.some((count) => isSame(count * amountIn(cell), amountIn(it))))
 }
 
-/** The sheet goes on from the amount: total − others' share = ours, price × number = total. */
+/** The sheet goes on from the amount: total − others' share = ours. */
 function isWorkedOut(cell: AmountCell, own: AmountCell, line: AmountLine): boolean {
   const [from, result] = [own, cell].map(amountIn)
   const mayBeDue = cell.kind === 'number' || (isAmount(cell) && cell.kind !== 'withoutTax')
@@ -149,7 +149,7 @@ function isWorkedOut(cell: AmountCell, own: AmountCell, line: AmountLine): boole
   return line
     .filter((it) => it !== own && it !== cell && it.value)
     .map((it) => Math.abs(amountIn(it)))
-    .some((by) => isSame(by, Math.abs(from - result)) || isSame(by * from, result))
+    .some((by) => isSame(by, Math.abs(from - result)))
 }
 
 /** A cut behind a claim is still to be taken off; what is below its bill has been cut already. */
