@@ -80,11 +80,14 @@ function groupsBeside(
   const isOfGroup = (at: number) =>
     lines[at]?.[column].value === beside && (beside === null || payees[at] === payees[first])
   for (let at = first + step; lines[at] && isOfGroup(at); at += step) places.push(at)
-  const rest = places.map((at) =>
-    lines[at].filter(
-      (_, other) => other !== column && places.every((it) => lines[it][other].value !== null),
-    ),
-  )
+  // Where only the first line has an amount, or it is merged, that too is for all of them.
+  const isForAll = (other: number) => {
+    const below = places.slice(1).map((at) => lines[at][other].value)
+    const isAlone = isAmount(lines[first][other]) && below.every((it) => it === undefined)
+    return isAlone || below.includes(null)
+  }
+  const others = [...lines[first].keys()].filter((it) => it !== column && !isForAll(it))
+  const rest = places.map((at) => others.map((it) => lines[at][it]))
   const shares = rest.map((line) => paymentOf(line).amount || 0)
   // A red invoice was taken off the others' payment, and gets none of its own.
   if (places.length < 2 || shares.some((share) => share < 0)) return []
