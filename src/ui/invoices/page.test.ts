@@ -318,7 +318,9 @@ test('a replaced file is read anew, and skipped register lines are told', async 
     ['庚', '', 6, 20240301],
   ]
   await dropInvoiceFile(app, '登记.xlsx', registerBytes(lines))
-  await see('另有 1 行因缺少收款人、记账科目或应付金额未导入。\n第 3 行：缺少记账科目')
+  await see(
+    '另有 1 行未导入：缺少收款人、记账科目或应付金额，或标明不用再付。\n第 3 行：缺少记账科目',
+  )
 })
 
 test('the batch entry stores the rows it can and keeps a refused one', async () => {

@@ -145,7 +145,7 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
   const incompleteCount = skippedCount - missingDateCount
   if (incompleteCount)
     warnOfLines(
-      `另有 ${incompleteCount} 行因缺少收款人、记账科目或应付金额未导入。`,
+      `另有 ${incompleteCount} 行未导入：缺少收款人、记账科目或应付金额，或标明不用再付。`,
       incompleteLines,
     )
   if (missingDateCount)
