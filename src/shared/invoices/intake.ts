@@ -45,6 +45,8 @@ export interface RegisterImportCounts {
   missingDateCount: number
   dateIssues: RegisterLineIssue[]
   sheetName?: string
+  /** Other sheets that list invoices too, one for each month perhaps. They are not imported. */
+  furtherSheets?: string[]
   /** Why nothing was imported. */
   reason?: string
 }

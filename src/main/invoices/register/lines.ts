@@ -33,7 +33,15 @@ export function extractInvoiceWorkbookRows(workbook: Workbook): RegisterLines {
   const lines = summarize(readRegisterLines(register))
   const why = lines.missingDateCount ? ` ${lines.missingDateCount} 行的开票日期为空或写错，` : ''
   const reason = lines.rows.length ? undefined : `识别到发票登记表，但${why}没有可导入的数据行`
-  return { ...lines, sheetName: register.sheet.name, reason }
+  const furtherSheets = listFurtherSheets(workbook, register)
+  return { ...lines, sheetName: register.sheet.name, furtherSheets, reason }
+}
+
+function listFurtherSheets(workbook: Workbook, { sheet }: RegisterSheet): string[] {
+  if (sheetsNamedAsRegister(workbook).length) return []
+  return workbook.sheets
+    .filter((it) => it !== sheet && extractInvoiceWorkbookRows({ sheets: [it] }).rows.length)
+    .map(({ name }) => name)
 }
 
 function summarize(lines: RegisterLine[]): RegisterLines {

@@ -401,6 +401,18 @@ test('behind an empty column lies another table, or what is paid', async () => {
   assert.deepEqual(await paidWith(['实付金额'], [8], [20]), [8, 20])
 })
 
+test('of several sheets the first is imported, and the other registers are named', async () => {
+  const sheet = [
+    ['收款人', '记账科目', '开票日期', '金额'],
+    ['澄滩书店', '办公费', 20250305, 10],
+  ]
+  const workbook = await readWorkbookBuffer(
+    workbookBytes({ 三月: sheet, 四月: sheet, 五月: sheet.slice(0, 1), 说明: [['每月一张表']] }),
+  )
+  const { sheetName, rows, furtherSheets } = extractInvoiceWorkbookRows(workbook)
+  assert.deepEqual([sheetName, rows.length, furtherSheets], ['三月', 1, ['四月']])
+})
+
 test('below 付款信息 stands the account of the school, and no payee gets it', async () => {
   const above = ['付款信息', '', '收款人', '记账科目', '开票日期', '金额']
   const lines = [

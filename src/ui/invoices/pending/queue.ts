@@ -131,7 +131,13 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
   if (result.status === 'excel-error')
     return showToast('error', result.reason || '发票登记表格导入失败')
   const { sheetName, importedCount, skippedCount, missingDateCount } = result
-  const { incompleteLines = [], dateIssues } = result
+  const { incompleteLines = [], dateIssues, furtherSheets = [] } = result
+  if (furtherSheets.length) {
+    const names = furtherSheets.map((name) => `“${name}”`).join('、')
+    warnOfLines(
+      `工作簿里的${names}也是发票登记，没有导入。请各自另存为一个工作簿，再放进导入文件夹。`,
+    )
+  }
   if (result.status === 'excel-skipped')
     return warnOfLines(result.reason || '表格未导入：未找到可导入的发票登记数据', [
       ...incompleteLines,
@@ -152,7 +158,7 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
     warnOfLines(`其中 ${missingDateCount} 行因开票日期为空或写错未导入。`, dateIssues)
 }
 
-function warnOfLines(heading: string, issues: RegisterLineIssue[]) {
+function warnOfLines(heading: string, issues: RegisterLineIssue[] = []) {
   const lines = issues.map(({ rowNumber, message }) => `第 ${rowNumber} 行：${message}`)
   showToast('warning', [heading, ...lines].join('\n'), SKIPPED_LINES_SHOWN_MS)
 }
