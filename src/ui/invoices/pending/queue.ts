@@ -135,7 +135,7 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
   if (furtherSheets.length) {
     const names = furtherSheets.map((name) => `“${name}”`).join('、')
     warnOfLines(
-      `工作簿里的${names}也是发票登记，没有导入。请各自另存为一个工作簿，再放进导入文件夹。`,
+      `只读取了工作表“${sheetName}”，${names}也列有发票。其中还要导入的，请另存为单独的工作簿再放进来。`,
     )
   }
   if (result.status === 'excel-skipped')
