@@ -14,10 +14,12 @@ import { digestOfFile, sha256Hex } from '../../app/digests.ts'
 import { replaceFile } from '../../app/files.ts'
 import { tempRootPath } from '../../app/instance/index.ts'
 
-export async function hashSourceFile(filePath: string): Promise<{ size: number; sha256: string }> {
+export async function hashSourceFile(
+  filePath: string,
+): Promise<{ size: number; modifiedAt: Date; sha256: string }> {
   const stats = await stat(guardDevIsolatedPath(filePath))
   if (!stats.isFile()) throw new Error(`源文件不是普通文件：${filePath}`)
-  return { size: stats.size, sha256: await digestOfFile(filePath) }
+  return { size: stats.size, modifiedAt: stats.mtime, sha256: await digestOfFile(filePath) }
 }
 
 /** Makes our own copy of the content with this digest, as old as the file, and answers its path. */

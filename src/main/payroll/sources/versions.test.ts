@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
@@ -77,6 +77,8 @@ test('the same content again changes nothing but a lost or altered copy', async 
   const before = versions()
   await registerTax('X', '改名.xlsx')
   assert.deepEqual(versions(), before)
+  const [copy, file] = [String(before[0].archivePath), path.join(business.root, '改名.xlsx')]
+  assert.deepEqual(statSync(copy).mtime, statSync(file).mtime)
   for (const spoil of [rmSync, (copy: string) => writeFileSync(copy, '?')]) {
     spoil(String(versions()[0].archivePath))
     await registerTax('X')

@@ -20,6 +20,7 @@ import {
   transact,
   updateRow,
 } from '../../app/database/index.ts'
+import { setModifiedTime } from '../../app/files.ts'
 import { markMonthlyPayrollRunsOutdatedWhere } from '../../worksheets/salary/index.ts'
 import { type ImportFile, setSourceFileAside } from './set-aside.ts'
 import { archiveSourceVersionCopy, hashSourceFile, isIntactCopy } from './version-copies.ts'
@@ -95,12 +96,14 @@ export async function releaseArchiveCopy(period: Period, filePath: string) {
 
 async function registerSource(period: Period, entry: MonthlyPayrollSourceEntry) {
   const { kind, filePath } = entry
-  const { size, sha256 } = await hashSourceFile(filePath)
+  const { size, modifiedAt, sha256 } = await hashSourceFile(filePath)
   const knownCopy = findVersions(await getDatabase(), period, kind, sha256).known?.archivePath
   const archivePath =
     knownCopy && (await isIntactCopy(knownCopy, sha256))
       ? knownCopy
       : await archiveSourceVersionCopy(period, kind, filePath, sha256)
+  // The same content may have come again: whatever was saved before this file is older than it.
+  setModifiedTime(archivePath, modifiedAt)
 
   await transact((db) => {
     const { current, known } = findVersions(db, period, kind, sha256)
