@@ -4,6 +4,10 @@ import { after, test } from 'node:test'
 import { openBusiness } from '../../../tests/support/business.ts'
 import { sampleRunRow, sampleSnapshot } from '../../../tests/support/payroll-runs.ts'
 import { inventIdCard, inventSchool, storeSchool } from '../../../tests/support/school.ts'
+import {
+  inventSchoolHiredStaff,
+  storeSchoolHiredMonth,
+} from '../../../tests/support/school-hired.ts'
 import { declarationRows, salarySheets, taxRows } from '../../../tests/support/source-files.ts'
 import { type Cell, workbookBytes } from '../../../tests/support/workbooks.ts'
 import type { ReviewCheck } from '../../shared/payroll/outputs/report.ts'
@@ -28,6 +32,9 @@ const OWED = '应补(退)税额'
 const MARCH = { 税款所属期起: '2025-03-01', 税款所属期止: '2025-03-31' }
 const JANUARY = { 税款所属期起: '2025-01-01', 税款所属期止: '2025-01-31' }
 const STRANGER = { 证件号码: inventIdCard(1970, 5), 姓名: '外人' }
+const FEES = { 所得项目: '劳务报酬', [OWED]: 160 }
+const [{ idCard, name }] = inventSchoolHiredStaff()
+storeSchoolHiredMonth(business.db, '2025-02')
 let savedAt = Date.now() / 1000
 
 /** A minute later than the file before it. The remark makes other bytes, as an office program does. */
@@ -50,7 +57,7 @@ function salary({ raise = 0, tax = 0, title = '教职工工资表' } = {}): Shee
 
 function declaration(injury = 10, month = 3): Sheets {
   const rows = declarationRows(inventSchool(3, { year: 2025, month }))
-  rows[10][9] = rows[10][10] = injury
+  rows[10][10] = injury
   return { 汇总: rows }
 }
 
@@ -73,8 +80,13 @@ test('a run without tax is told of the tax file of its month, and of no other', 
   place('个税.xlsx', taxes({}))
   assert.match(`${await explain(3, 'not_run')}`, /“个税.xlsx”，税额合计 15.00 元。请先重新点/)
   assert.match(`${await explain(3, 'not_run', { archived_at: '2025-03-31' })}`, /请先反月结/)
+  place('劳务.xlsx', taxes(FEES))
+  assert.match(
+    `${await explain(3, 'not_run')}`,
+    /“个税.xlsx”，税额合计 15.00 元。.*的“劳务.xlsx”会代替它/,
+  )
   assert.deepEqual([await explain(3, 'passed'), await explain(4, 'not_run')], [null, null])
-  for (const cells of [{ [OWED]: 0 }, { 所得项目: '劳务报酬' }] as Record<string, Cell>[]) {
+  for (const cells of [{ [OWED]: 0 }, FEES] as Record<string, Cell>[]) {
     place('个税.xlsx', taxes(cells))
     assert.equal(await explain(3, 'not_run'), null)
   }
@@ -109,7 +121,22 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string][] =
   ['another tax', { '个税.xlsx': taxes({ [OWED]: 20 }) }, '个税文件“个税.xlsx”'],
   ['a tax in words', { '个税.xlsx': taxes({ [OWED]: '20元' }) }, '个税文件“个税.xlsx”'],
   ['a new tax file', { '个税(1).xlsx': taxes({ [OWED]: 20 }) }, '个税文件“个税(1).xlsx”'],
+  [
+    'a new tax file, and fees after it',
+    { '个税(1).xlsx': taxes({ [OWED]: 20 }), '劳务.xlsx': taxes(FEES) },
+    '个税文件“个税(1).xlsx”',
+  ],
+  [
+    'another tax of the school-hired staff',
+    { '个税.xlsx': taxes({}, { 证件号码: idCard, 姓名: name, [OWED]: 25 }) },
+    '个税文件“个税.xlsx”',
+  ],
   ['a raise', { '工资表.xlsx': salary({ raise: 100 }) }, '工资表文件“工资表.xlsx”'],
+  [
+    'a raise, and the next workbook after it',
+    { '工资表.xlsx': salary({ raise: 100 }), '新工资表.xlsx': salary({ raise: 200 }) },
+    '工资表文件“工资表.xlsx”',
+  ],
   [
     'a raise and the title put right',
     { '工资表.xlsx': salary({ raise: 100, title: '2025年3月工资表' }) },
@@ -136,7 +163,7 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string][] =
     { '个税(1).xlsx': taxes({}, { ...STRANGER, [OWED]: 0 }) },
   ],
   ['a tax file of two months', { '个税(1).xlsx': taxes({}, { ...JANUARY, [OWED]: 20 }) }],
-  ['the tax on fees', { '劳务.xlsx': taxes({ 所得项目: '劳务报酬', [OWED]: 160 }) }],
+  ['the tax on fees', { '劳务.xlsx': taxes(FEES) }],
   ['the tax of others', { '校外.xlsx': taxes({ ...STRANGER, [OWED]: 160 }) }],
 ]
 for (const [what, files, named] of changes)
