@@ -206,8 +206,12 @@ test('of a total that several payees share, each gets his own bill with its tax'
     ['收款人', '记账科目', '开票日期', '金额', '税额', '合计', '实付金额'],
     ['澄溪书店', '办公费', 20250305, 100, 13, 339, 339],
     ['澄溪饭店', '办公费', 20250305, 200, 26],
+    // The first two come to it by chance.
+    ['澄溪饭店', '办公费', 20250306, 100, '', '', 300],
+    ['澄溪饭店', '办公费', 20250306, 200],
+    ['澄溪饭店', '办公费', 20250306, 50],
   ])
-  sheet['!merges'] = ['F2:F3', 'G2:G3'].map(utils.decode_range)
+  sheet['!merges'] = ['F2:F3', 'G2:G3', 'G4:G6'].map(utils.decode_range)
   const book = { SheetNames: ['发票登记'], Sheets: { 发票登记: sheet } }
   await scan('共用合计.xlsx', write(book, { type: 'buffer' }))
   const stored = [...(await invoicesOf('澄溪书店')), ...(await invoicesOf('澄溪饭店'))]

@@ -47,13 +47,13 @@ function shareTotal(lines: AmountLine[], payees: string[], column: number, first
   if (!total || !isAmount(cell) || !(isMerged || amountOf(line) === cell)) return
 
   const groups = [1, -1].flatMap((step) => groupsBeside(lines, payees, column, first, step))
-  const shared = groups.find(({ shares }) => countOfSum(shares, total) > 1)
+  const shared = groups.find(({ shares }) => countOfSum(shares, total, isMerged) > 1)
   const setShares = ({ places, shares }: Group) => {
     for (const [place, at] of places.entries())
       lines[at][column] = { ...lines[at][column], value: shares[place] }
   }
   if (shared) {
-    const count = countOfSum(shared.shares, total)
+    const count = countOfSum(shared.shares, total, isMerged)
     return setShares({ ...shared, places: shared.places.slice(0, count) })
   }
   // For less than all of them together, and nobody can tell how much less each gets.
@@ -98,8 +98,9 @@ function groupsBeside(
   ]
 }
 
-/** How many of the first ones come to the total. */
-function countOfSum(shares: number[], total: number): number {
+/** How many of the first ones come to the total. One that is merged is for all of them. */
+function countOfSum(shares: number[], total: number, isMerged: boolean): number {
+  if (isMerged) return isSame(sum(shares), total) ? shares.length : 0
   let left = total
   const last = shares.findIndex((share) => {
     left -= share
