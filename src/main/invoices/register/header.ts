@@ -80,6 +80,7 @@ function isAmountName(name: string): boolean {
   return !readTextHeader(name, 0) && ![undefined, 'number'].includes(amountKindOf(name))
 }
 
+/** Whether the name says which amount it is, as 实付金额 and 税额 do. */
 export function isTellingAmount(name: string): boolean {
   return isAmountName(name) && !['other', 'amount'].includes(amountKindOf(name) ?? '')
 }

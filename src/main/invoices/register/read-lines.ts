@@ -25,7 +25,7 @@ export interface RegisterLine {
   rowNumber: number
   /** Of the filled columns that hold texts. */
   texts: Record<string, string>
-  /** NaN where only several lines have one together. */
+  /** NaN where the sheet leaves it open. */
   amount?: number
   /** What stands in its cell, also where that is no amount. */
   shownAmount: string
