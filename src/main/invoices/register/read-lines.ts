@@ -48,7 +48,7 @@ const COUNTS_GOODS =
 /** Where it stands in place of an amount, the one beside it need not be due. */
 const OPEN_AMOUNT = /#|[待未][审核定]|不[予同]|退回/
 /** A remark, or a column of its own, says that there is nothing to pay. */
-const SETTLED = /作废|冲红|红冲|暂[不缓]|已(支付|预?付|转账|报销)/
+const SETTLED = /作废|冲红|红冲|暂[不缓]|付讫|已(支付|预?付|打款|汇款|转账|报销)/
 
 /** Without header and blank rows, totals and rows that belong to the bill above. */
 export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
@@ -189,7 +189,7 @@ function valuesInColumn(
 /** 免税, √ or who has looked at it, in place of a number. */
 function isNote(value: unknown, kind: AmountKind): boolean {
   const isOpen = value === NO_RESULT || (isAmount({ kind }) && OPEN_AMOUNT.test(String(value)))
-  return !isOpen && /^[^\d]*[\p{L}√]/u.test(String(value))
+  return !isOpen && /^\D*[\p{L}√]\D*$/u.test(String(value))
 }
 
 /** An amount that Excel has not worked out must not give way to a smaller one. */

@@ -257,6 +257,7 @@ const sheets: [header: string, bills: Bill[], paid: number[]][] = [
     [
       [100, '待定'],
       [90, '#REF!'],
+      [85, '约80元'],
       [80, '同意'],
     ],
     [80],
@@ -366,6 +367,7 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
     [35, '共计：2张'],
     [40, '抬头写错，作废'],
     [50, '已付（备用金）'],
+    [55, '现金付讫'],
     [60, ''],
     [60, '未付，已核对'],
     [-60, '冲销上一行'],
@@ -383,6 +385,7 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
     [
       '标有“抬头写错，作废”',
       '标有“已付（备用金）”',
+      '标有“现金付讫”',
       '已由表中的红字发票冲销',
       '已由表中的红字发票冲销',
       '缺少大于零的金额（现为“-60”）',
