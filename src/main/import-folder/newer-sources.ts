@@ -25,10 +25,9 @@ import {
   isStillTitledForMonth,
   listMonthlyPayrollSourceVersions,
   parseSalaryWorkbook,
-  parseSocialSecurityWorkbook,
   parseTaxWorkbook,
 } from '../payroll/sources/index.ts'
-import { loadSchoolHireLedger } from '../payroll/split/index.ts'
+import { loadSchoolHireLedger, readSocialDeclarationWorkbook } from '../payroll/split/index.ts'
 import { buildActiveIdCardResolver, loadSalaryTablePeople } from '../payroll/tables/index.ts'
 import { describeFile, type FolderFile } from './files.ts'
 import { findMonthSources } from './sources.ts'
@@ -56,9 +55,12 @@ const READ_AMOUNTS: Record<
       ),
     )
   },
+  /** As it is split and booked, by 应补（退）费额. */
   async social(filePath, month) {
-    const { byItem, rowCount } = await parseSocialSecurityWorkbook(filePath, month)
-    return rowCount ? byItem : undefined
+    const { rows } = await readSocialDeclarationWorkbook(filePath)
+    const ofMonth = rows.filter((row) => row.periodStart === month && row.periodEnd === month)
+    const items = ofMonth.map((row) => `${row.unitCode} ${row.itemName} ${row.amount}`)
+    return items.length ? items.sort() : undefined
   },
   async tax(filePath, month) {
     const tax = await parseTaxWorkbook(filePath)

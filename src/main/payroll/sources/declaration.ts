@@ -29,7 +29,7 @@ export async function parseSocialSecurityWorkbook(
   const headerRow = findSocialSecurityHeaderRow(grid)
   if (headerRow < 0) throw new Error('社保文件缺少“征收品目/征收项目”或“应补（退）费额(元)”表头')
   const itemColumns = findSocialItemColumns(grid[headerRow])
-  const amountColumn = findAmountColumn(grid[headerRow])
+  const amountColumn = findHeaderColumn(grid[headerRow], DECLARATION_AMOUNT_HEADERS)
   const periodOf = rowPeriodReader(sheet, grid, headerRow, DECLARATION_PERIOD_HEADERS)
 
   const sums = new Map<string, number>()
@@ -54,13 +54,10 @@ export async function parseSocialSecurityWorkbook(
 }
 
 function findSocialSecurityHeaderRow(grid: Grid) {
-  return grid.findIndex((row) => findSocialItemColumns(row).length && findAmountColumn(row) >= 0)
-}
-
-/** The first of these headers that the file has says what is to be paid, wherever it stands. */
-function findAmountColumn(headers: GridRow) {
-  const columns = DECLARATION_AMOUNT_HEADERS.map((name) => findHeaderColumn(headers, [name]))
-  return columns.find((column) => column >= 0) ?? -1
+  return grid.findIndex(
+    (row) =>
+      findSocialItemColumns(row).length && findHeaderColumn(row, DECLARATION_AMOUNT_HEADERS) >= 0,
+  )
 }
 
 function findSocialItemColumns(headers: GridRow) {
