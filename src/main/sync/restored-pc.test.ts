@@ -30,11 +30,16 @@ async function push(pc: TestCore) {
 }
 
 /** The other one's data is complete, so that one makes the first-sync file. */
-async function restore(pc: TestCore, backup: string) {
+async function restoreAndPair(pc: TestCore, backup: string) {
   const other = pc === accountant ? assistant : accountant
   await restoreBackup(pc, backup)
   for (const each of [pc, other]) await each.request('sync:reset')
   await pairPcs(other, pc)
+  return other
+}
+
+async function restore(pc: TestCore, backup: string) {
+  const other = await restoreAndPair(pc, backup)
   await assertInStep(pc, other)
   const doubts = { here: await doubtsOn(pc), there: await doubtsOn(other) }
   // What follows happens as if long after.
@@ -64,6 +69,9 @@ test('nobody is asked on the PC that pushes, whichever backup the one that never
   assert.deepEqual(await restore(assistant, ownBackup), { here: RESTORED, there: NO_DOUBT })
   const othersBackup = await backUp(accountant)
   assert.deepEqual(await restore(assistant, othersBackup), { here: RESTORED, there: NO_DOUBT })
+  // Once more before the accountant has read a package.
+  await restoreAndPair(assistant, ownBackup)
+  await sync(assistant)
   assert.deepEqual(await restore(assistant, ownBackup), { here: RESTORED, there: NO_DOUBT })
 })
 

@@ -40,7 +40,7 @@ export interface IncrementalPayload {
   contestedRecords?: ContestedRecord[]
   /** As in the baseline. */
   restoredAt?: string[]
-  /** The sender's last push before that restore, and its last one so far; as `last-push.ts` writes them. */
+  /** The sender's last push before that restore, and its last one so far, by the ids of `last-push.ts`. */
   pushBeforeRestore?: string[]
   lastPush?: string[]
 }

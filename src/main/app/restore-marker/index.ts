@@ -1,4 +1,4 @@
-export { NO_PUSH, readLastPushIn } from './last-push.ts'
+export { readLastPush } from './last-push.ts'
 export {
   adoptRestore,
   arePushesKnown,

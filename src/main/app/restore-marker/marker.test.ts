@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import path from 'node:path'
 import { after, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
 import { appInstance } from '../instance/index.ts'
+import { readLastPush } from './last-push.ts'
 import {
   adoptRestore,
   arePushesKnown,
@@ -132,6 +134,16 @@ test('a restore that the other PC tells of counts here too, and being told again
   assert.equal(readRestoredAt(today), today.toISOString())
   markBusinessDataRestored(today)
   assert.equal(nameRestoredPc(), '本机')
+})
+
+test('a damaged note of the last push hinders none, and one that came with a copied folder says nothing', () => {
+  const noteOf = (pc: string) => path.join(appInstance().userDataRoot, `last-push-${pc}.txt`)
+  for (const pc of ['OTHER-PC', hostname()]) writeFileSync(noteOf(pc), '\0')
+  notePush()
+  const last = readLastPush()
+  assert.notEqual(last, '\0')
+  rmSync(noteOf(hostname()))
+  assert.ok(!['\0', last].includes(readLastPush()))
 })
 
 const damaged: [content: unknown, reason: string][] = [

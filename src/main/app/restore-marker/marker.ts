@@ -7,7 +7,7 @@ import { messageOf } from '../../../shared/text.ts'
 import { now } from '../clock.ts'
 import { replaceFile } from '../files.ts'
 import { appInstance } from '../instance/index.ts'
-import { NO_PUSH, notePushTime, readLastPush, writeLastPush } from './last-push.ts'
+import { readLastPush, writeLastPush } from './last-push.ts'
 
 /** A restore that began and did not end well: until it is settled, no business. */
 export interface RestoreMaintenance {
@@ -79,7 +79,7 @@ export function clearRestoreMaintenanceRequired(hasNeverPushed = false) {
 
 /** Before anything is pushed. */
 export function notePush() {
-  notePushTime()
+  writeLastPush()
   noteUnknownPushes()
 }
 
@@ -123,7 +123,7 @@ export function noteRestoreOfOtherPc(theirs: string | undefined) {
 export function notePairing(syncPairId: string) {
   const marker = readRestoreSafetyMarker()
   if (readRestoreToTell().restoredAt) writeMarker({ ...marker, lastPush: readLastPush() })
-  else writeLastPush(syncPairId, NO_PUSH)
+  else writeLastPush(syncPairId)
 }
 
 export function clearSyncRebuildRequired() {

@@ -6,7 +6,7 @@
 
 import type { SyncPayload } from '../../../shared/sync/packages.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { NO_PUSH, noteRestoreOfOtherPc } from '../../app/restore-marker/index.ts'
+import { noteRestoreOfOtherPc } from '../../app/restore-marker/index.ts'
 import { readLeftPairings, readSyncLocalState, writeSyncLocalState } from '../pairing/nodes.ts'
 import { hasHeardFromPeer } from './parting.ts'
 
@@ -21,14 +21,8 @@ export function noteHeardPush(db: Connection, payload: SyncPayload) {
 
 /** Each package repeats it, but only before the first one is applied does this PC stand where it stood. */
 export function noteToldRestore(db: Connection, payload: SyncPayload) {
-  if (hasHeardFromPeer(db)) return
-  const [lastPush] = (payload.kind === 'incremental' && payload.pushBeforeRestore) || []
-  if (!lastPush || !hasHeardOf(db, lastPush)) noteRestoreOfOtherPc(payload.restoredAt?.[0])
-}
-
-function hasHeardOf(db: Connection, lastPush: string): boolean {
-  const heard = readSyncLocalState(db, HEARD_PUSH)
-  const [syncPairId, time] = lastPush.split(' ')
-  if (heard.startsWith(syncPairId)) return heard >= lastPush
-  return time === NO_PUSH && readLeftPairings(db).at(-1) === syncPairId
+  if (payload.kind !== 'incremental' || hasHeardFromPeer(db)) return
+  // Where nothing was pushed since the last pairing, that one stands for the last push.
+  const known = [readSyncLocalState(db, HEARD_PUSH), readLeftPairings(db).at(-1)]
+  if (!known.includes(payload.pushBeforeRestore?.[0])) noteRestoreOfOtherPc(payload.restoredAt?.[0])
 }

@@ -11,7 +11,7 @@ import {
   type SyncPayload,
 } from '../../../shared/sync/packages.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
-import { readLastPushIn, readRestoreToTell } from '../../app/restore-marker/index.ts'
+import { readLastPush, readRestoreToTell } from '../../app/restore-marker/index.ts'
 import { PAYMENT_TABLES } from '../../app/rival-versions.ts'
 import { contentHashOf, IS_UNACKNOWLEDGED } from '../capture/journal.ts'
 import { listPackageFiles, writeSyncPackageFile } from '../ferry/folder.ts'
@@ -113,7 +113,7 @@ function buildIncrementalPayload(db: Connection, tables: RecordTables): Incremen
     ...(contestedRecords.length ? { contestedRecords } : {}),
     ...(restoredAt && { restoredAt: [restoredAt] }),
     ...(lastPush && { pushBeforeRestore: [lastPush] }),
-    lastPush: [readLastPushIn(readLocalSyncIdentity(db).syncPairId)],
+    lastPush: [readLastPush()],
   }
 }
 
