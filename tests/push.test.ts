@@ -203,7 +203,7 @@ test('back pay that the other PC may have uploaded before its restore waits for 
   await app.page.reload()
   await press('工资业务')
   await press('推送工资')
-  await see('另一台电脑在 2025-03-05 恢复过备份')
+  await see(/^另一台电脑在 2025-03-05 恢复过备份，.*王文华的本期补发/)
   await app.page.keyboard.press('Escape')
   await press('推送工资')
   await press('不传补发')

@@ -1,3 +1,4 @@
+import { distinct } from '../../../shared/lists.ts'
 import { buildBackpayRowKey } from '../../../shared/payroll/outputs/backpay.ts'
 import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 import type { BackpayFileKind } from '../../../shared/payroll/runs/push.ts'
@@ -57,20 +58,17 @@ export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<Pr
     blockedReason:
       piece.blockedReason ??
       explainBackpayPushBlock({ ...history, rowKeys: piece.rowKeys }) ??
-      explainBackpayByHand(
-        rows
-          .filter((row) => byHand.has(buildBackpayRowKey(row)))
-          .map((row) => toTrimmedText(row[2])),
-      ) ??
+      explainBackpayByHand(rows.filter((row) => byHand.has(buildBackpayRowKey(row))).map(nameOf)) ??
       explainRepeatedBackpay(rows, unclosed),
   }))
   const restoredAt = arePushesKnown(run) ? undefined : readRestoredAt()
-  const mayRepeat = restoredAt && backpayFiles.some(({ blockedReason }) => !blockedReason)
+  const unblocked = pieces.filter((_, index) => !backpayFiles[index].blockedReason)
+  const names = distinct(unblocked.flatMap(({ rows }) => rows.map(nameOf)))
   return {
     salaryFiles,
     retiredSalaryFiles,
     backpayFiles,
-    ...(mayRepeat && { backpayDoubt: explainBackpayDoubt(restoredAt) }),
+    ...(restoredAt && names.length && { backpayDoubt: explainBackpayDoubt(restoredAt, names) }),
     warnings,
   }
 }
@@ -100,6 +98,10 @@ async function readRows(
       blockedReason: `补发文件无法读取，不能判断是否重复，未自动上传：${messageOf(error)}`,
     }
   }
+}
+
+function nameOf(row: ReportRow): string {
+  return toTrimmedText(row[2])
 }
 
 function readBackpayPushHistory({ year, month }: Period): BackpayPushHistory {

@@ -77,10 +77,10 @@ export function explainBackpayPushBlock({
 }
 
 /** The data of this PC is whole, so only the user can tell. */
-export function explainBackpayDoubt(restoredAt: string): string {
-  return `另一台电脑在 ${formatLocalDate(new Date(restoredAt))} 恢复过备份，恢复前本期补发是否已上传一体化无法确认。补发在一体化里是累加的，再传一次就会重复发放。请先关闭本提示，到一体化核对，然后重新推送：
-· 一体化里还没有本期补发的，点“上传补发”。
-· 已经有的，点“不传补发”，其余文件照常推送。`
+export function explainBackpayDoubt(restoredAt: string, names: readonly string[]): string {
+  return `另一台电脑在 ${formatLocalDate(new Date(restoredAt))} 恢复过备份，无法确认恢复前是否已上传${joinNames(names)}的本期补发。补发在一体化里是累加的，再传一次就会重复发放。请先关闭本提示，到一体化核对，然后重新推送：
+· 一体化里都还没有的，点“上传补发”。
+· 已经有的，或者有一部分的，点“不传补发”，其余文件照常推送；缺少的到一体化手工录入。`
 }
 
 /** Whoever was to be entered by hand, because his file was held back, would be paid twice. */
