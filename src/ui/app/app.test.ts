@@ -168,6 +168,19 @@ test('a remembered login lasts until 退出登录 is pressed, even if the window
   await loginButton().waitFor()
 })
 
+test('a question that is raised during a logout goes with its page', async () => {
+  await app.sql(`INSERT INTO 在职工资 (姓名, 证件号码) VALUES ('李四', '110101198001010015')`)
+  const answer = await holdRequests(app.page, 'preview-active-retirement')
+  await logIn('admin')
+  await tabs().filter({ hasText: '工资数据' }).click()
+  await app.page.getByText('李四').click()
+  await app.page.getByRole('button', { name: '退休', exact: true }).click()
+  await pressLogOut()
+  await answer()
+  await loginButton().waitFor()
+  await app.page.getByText('确定将 李四').waitFor({ state: 'detached' })
+})
+
 test('the program ends with its window', async () => {
   await app.page.close()
   await assert.rejects(async () => {

@@ -3,6 +3,7 @@ import { salaryApi } from '../bridge.ts'
 import {
   callExclusively,
   callInBackground,
+  closeBoxes,
   closeToasts,
   showError,
   showToast,
@@ -109,6 +110,8 @@ export const loggingOut = useDeed('没有退出登录，请重试', async () => 
     if (pushQueueRunning.value) throw new Error(PUSH_IS_RUNNING)
     return salaryApi.authLogout()
   })
+  // An answer that came meanwhile may have raised a question.
+  closeBoxes()
   stopWatcherPoll()
   emptyPushQueue()
   closeWorksheet()

@@ -43,6 +43,12 @@ export async function closeToasts(): Promise<void> {
   await nextTick()
 }
 
+/** As if the user had closed them, so whoever has asked hears so. */
+export function closeBoxes(): void {
+  const crosses = document.querySelectorAll<HTMLElement>('.el-message-box__headerbtn')
+  for (const cross of crosses) cross.click()
+}
+
 /** The core's own sentence about a failed request, or `fallback` when it gave none. */
 export function showError(error: unknown, fallback: string): void {
   showToast('error', errorMessage(error, fallback))
