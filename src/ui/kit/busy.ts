@@ -59,8 +59,11 @@ function focusedPlace(): Place {
   return place
 }
 
+/** At once, or when the work around it has ended. */
 function giveBack(place: Place) {
-  for (const element of place) if (!hasFocus()) element.focus({ preventScroll: true })
+  const part = place[0]?.closest<HTMLElement>('[inert]')
+  if (part) left = { part, place }
+  else for (const element of place) if (!hasFocus()) element.focus({ preventScroll: true })
 }
 
 function hasFocus(): boolean {
