@@ -143,6 +143,20 @@ test('an edit writes only what was changed in it, and none into an invoice that 
   assert.equal((await stored()).summary, '买粉笔')
 })
 
+/** Presses what lies there a quarter of a second after a line has gone. Answers whether it is a button. */
+const pressOnceGone = (line: string, x: number, y: number) =>
+  page.evaluate(`new Promise((done) => {
+    const timer = setInterval(() => {
+      if (document.querySelector('.invoices').textContent.includes('${line}')) return
+      clearInterval(timer)
+      setTimeout(() => {
+        const button = document.elementFromPoint(${x}, ${y}).closest('button')
+        button?.click()
+        done(!!button)
+      }, 250)
+    }, 5)
+  })`)
+
 test('删除 takes the invoice that was aimed at, and no second one', async () => {
   const payees = ['寅字号', '辰字号', '巳字号', '午字号', '申字号']
   for (const [index, payee_name] of payees.entries())
@@ -162,15 +176,7 @@ test('删除 takes the invoice that was aimed at, and no second one', async () =
 
   const remove = button('删除', rowOf('申字号'))
   const { x, y } = (await remove.boundingBox()) ?? assert.fail()
-  const impatientClick = page.evaluate(`new Promise((done) => {
-    const timer = setInterval(() => {
-      const rows = [...document.querySelectorAll('tbody tr')]
-      if (rows.some((row) => row.textContent.includes('申字号'))) return
-      clearInterval(timer)
-      const press = () => document.elementFromPoint(${x + 9}, ${y + 9}).closest('button')?.click()
-      setTimeout(() => done(press()), 250)
-    }, 5)
-  })`)
+  const impatientClick = pressOnceGone('申字号', x + 9, y + 9)
   const release = await holdRequests(page, 'crud:delete')
   // Neither holds up the other, and 巳字号 comes under the pointer.
   await button('删除', rowOf('寅字号')).click()
@@ -187,14 +193,37 @@ test('删除 takes the invoice that was aimed at, and no second one', async () =
       const rows = [...document.querySelectorAll('tbody tr')]
       if (!rows.some((row) => row.textContent.includes('未字号'))) return
       clearInterval(timer)
-      const row = rows.find((one) => one.textContent.includes('巳字号'))
-      done([...row.querySelectorAll('button')].at(-1).click())
+      const row = rows.find((one) => one.textContent.includes('辰字号'))
+      const remove = [...row.querySelectorAll('button')].at(-1)
+      remove.focus()
+      done(remove.click())
     }, 5)
   })`)
-  await see(/您点到的是：巳字号 ¥/)
+  await see(/您点到的是：辰字号 ¥/)
   await press('取消')
+  await button('删除', rowOf('辰字号')).and(page.locator(':focus')).waitFor()
   for (const payee of ['辰字号', '巳字号', '未字号'])
     assert.equal((await invoicesOf(payee)).length, 1, payee)
+})
+
+test('no invoice that moves up while ticked files are deleted takes the click on another one', async () => {
+  for (const [index, mark] of [...'子丑寅卯辰巳午'].entries())
+    await store(
+      sampleInvoice(30 + index, { invoice_date: `2024-02-1${index}`, payee_name: `${mark}书局` }),
+    )
+  for (const name of ['甲.pdf', '乙.pdf']) await dropInvoiceFile(app, name, name)
+  await openPage()
+  await pendingSection.getByRole('listitem').nth(1).waitFor()
+  await pendingSection.getByText('全选').click()
+  const release = await holdRequests(page, 'invoice:deleteFile')
+  await press('删除已选 (2)')
+  const remove = button('删除', page.getByRole('row').filter({ hasText: '午书局' }))
+  await remove.hover()
+  const { x, y } = (await remove.boundingBox()) ?? assert.fail()
+  const hastyClick = pressOnceGone('甲.pdf', x + 9, y + 9)
+  await release()
+  assert.equal(await hastyClick, false)
+  await see('已删除 2 个文件')
 })
 
 test('an edit of an older invoice leaves a newer account in the dictionary', async () => {

@@ -21,33 +21,38 @@ function holdBack(part: HTMLElement) {
 export const vReplacement: ObjectDirective<HTMLElement> = { mounted: holdBack }
 
 /**
- * For a deed that takes its row away with its answer, however late that comes. The row takes no other
- * click meanwhile, and the one that then comes under the resting pointer takes none for a moment.
+ * For a deed that takes rows away with its answer, however late that comes. The row that it was asked
+ * of takes no other click meanwhile, and one that then comes under the resting pointer none for a moment.
  */
 export async function takeRowAway(click: MouseEvent, deed: () => Promise<unknown>) {
-  const rowOf = (part: Element | null) => part?.closest<HTMLElement>('tr, li')
-  const row = rowOf(click.target as Element) as HTMLElement
+  const row = rowOf(click.target)
   let pointer = click
+  let aimed = row
   const follow = (move: MouseEvent) => {
     pointer = move
+    aimed = rowOf(move.target)
   }
-  const leaving = new MutationObserver(() => {
-    if (row.isConnected) return
-    leaving.disconnect()
+  const moving = new MutationObserver(() => {
     const next = rowOf(document.elementFromPoint(pointer.clientX, pointer.clientY))
-    if (next && !next.contains(pointer.target as Element)) holdBack(next)
+    if (!next || next === aimed) return
+    holdBack(next)
+    aimed = next
   })
-  row.inert = true
+  if (row) row.inert = true
   addEventListener('mousemove', follow)
-  leaving.observe(document, { childList: true, subtree: true })
+  moving.observe(document, { childList: true, subtree: true })
   try {
     await deed()
     await nextTick()
   } finally {
-    leaving.disconnect()
+    moving.disconnect()
     removeEventListener('mousemove', follow)
-    row.inert = false
+    if (row) row.inert = false
   }
+}
+
+function rowOf(part: EventTarget | null) {
+  return (part as Element | null)?.closest<HTMLElement>('tr, li')
 }
 
 /**
