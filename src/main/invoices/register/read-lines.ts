@@ -104,6 +104,8 @@ function sumIn(
     (cell) => isTotalLabel(cell) || ENDS_AS_TOTAL.test(cell ?? ''),
   )
   if (!label) return Object.keys(textsOfLine(spread, row)).length ? undefined : 'total'
+  // Below each payee's bills, and with his name
+  if (TOTAL.test(withoutBlanks(label)) && !dateOf(register, row).ok) return 'total'
   if (isBill(register, row)) return ENDS_AS_TOTAL.test(label) ? 'perhaps' : undefined
   return COUNTS_GOODS.test(label) ? 'perhaps' : 'total'
 }

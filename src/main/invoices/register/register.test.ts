@@ -372,7 +372,8 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
     [60, '未付，已核对'],
     [-60, '冲销上一行'],
     [-60, ''],
-  ].map((line) => ['澄湾书店', '办公费', 20250305, ...line])
+  ].map((line) => ['澄湾书店', '办公费', 20250305, ...line] as (number | string)[])
+  lines.splice(2, 0, ['澄湾书店', '办公费', '', 30, '小计'])
   const header = ['收款人', '记账科目', '开票日期', '金额', '备注']
   const workbook = await readWorkbookBuffer(registerBytes(lines, header))
   const { rows, incompleteLines } = extractInvoiceWorkbookRows(workbook)
