@@ -119,7 +119,7 @@ export function noteRestoreOfOtherPc(theirs: string | undefined) {
   writeMarker({ restoredAt: theirs, isOtherPcs: true, ownRestoredAt, syncRebuildRequired: false })
 }
 
-/** Once both PCs have the same data. After a restore here that may lack what this one has pushed. */
+/** Once both PCs have the same data, which after a restore here may lack what this one has pushed. */
 export function notePairing(syncPairId: string) {
   const marker = readRestoreSafetyMarker()
   if (readRestoreToTell().restoredAt) writeMarker({ ...marker, lastPush: readLastPush() })
@@ -243,11 +243,9 @@ function writeMarker(marker: RestoreSafetyMarker) {
 function checkedMarker(value: unknown): RestoreSafetyMarker {
   if (!isRecord(value)) throw new Error('格式无效')
   const { isOtherPcs, lastPush, syncRebuildRequired, maintenance, hasNeverPushed } = value
-  const [restoredAt, settledAt, ownRestoredAt] = [
-    value.restoredAt,
-    value.settledAt,
-    value.ownRestoredAt,
-  ].map(checkedTime)
+  const restoredAt = checkedTime(value.restoredAt)
+  const settledAt = checkedTime(value.settledAt)
+  const ownRestoredAt = checkedTime(value.ownRestoredAt)
   if (syncRebuildRequired !== undefined && typeof syncRebuildRequired !== 'boolean')
     throw new Error('同步状态无效')
   if (maintenance !== undefined && !isMaintenance(maintenance)) throw new Error('维护状态无效')

@@ -76,7 +76,7 @@ export function explainBackpayPushBlock({
   return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
 }
 
-/** The data of this PC is whole, so only the user can tell. */
+/** Nothing here tells what the other PC had uploaded before its restore, so the user looks and decides. */
 export function explainBackpayDoubt(restoredAt: string, names: readonly string[]): string {
   return `另一台电脑在 ${formatLocalDate(new Date(restoredAt))} 恢复过备份，无法确认恢复前是否已上传${joinNames(names)}的本期补发。补发在一体化里是累加的，再传一次就会重复发放。请先关闭本提示，到一体化核对，然后重新推送：
 · 一体化里都还没有的，点“上传补发”。
