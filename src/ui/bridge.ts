@@ -8,7 +8,7 @@ declare global {
   var startArguments: readonly string[] | undefined
 }
 
-export type { ReimbursementApi, SalaryApi } from './bridge-objects.ts'
+export type { SalaryApi } from './bridge-objects.ts'
 
 /** The pages' only way to the core. */
 export const { salaryApi, api } = createBridge(

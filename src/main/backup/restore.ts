@@ -62,7 +62,7 @@ export async function runScheduledRestoreAtStartup(): Promise<boolean> {
 }
 
 /** Nothing when the user declines an earlier version's backup. */
-export async function restoreFullBackup(original: string): Promise<FullBackupResult | null> {
+async function restoreFullBackup(original: string): Promise<FullBackupResult | null> {
   refuseInDevIsolation('恢复备份')
   assertRestorable(original)
   const description = await describeBackup(original)

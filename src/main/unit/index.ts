@@ -1,2 +1,2 @@
 export { registerSettingsIpc } from './ipc.ts'
-export { assertUnitIsNotLocked, getUnitSettingsLockState } from './lock.ts'
+export { assertUnitIsNotLocked } from './lock.ts'

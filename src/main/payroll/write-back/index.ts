@@ -1,8 +1,4 @@
-export {
-  confirmSalaryDifferences,
-  SalaryDifferencePreviewError,
-  type WriteBackConfirmContext,
-} from './confirm.ts'
+export { confirmSalaryDifferences, SalaryDifferencePreviewError } from './confirm.ts'
 export { readSalaryImportScope } from './import-scope.ts'
 export { compareSalaryRowsWithTable, planWorkbookWriteBack } from './plans.ts'
 export {

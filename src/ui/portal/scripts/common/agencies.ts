@@ -28,7 +28,7 @@ function agencyOfRow(row: PortalAnswer): Agency {
   }
 }
 
-export function agencyOfLogin(answer: PortalAnswer | undefined): Agency {
+function agencyOfLogin(answer: PortalAnswer | undefined): Agency {
   const login = recordOf(answer?.data) ?? recordOf(answer?.user) ?? answer
   const ids = ['agency_id', 'agencyId', 'orgId', 'org_id', 'belongOrgId', 'belong_org_id']
   const codes = ['agency_code', 'agencyCode', 'orgCode', 'org_code', 'budgetUnitCode', 'unitCode']

@@ -149,7 +149,7 @@ function selectAllOnce(page: Document): boolean {
   return Boolean(byGrid || box)
 }
 
-export function countRows(page: Document): number {
+function countRows(page: Document): number {
   const body =
     page.querySelector('.datagrid-view2 .datagrid-body') ?? page.querySelector('.datagrid-body')
   return noticeGrid(page)?.rows().length ?? body?.querySelectorAll('tr.datagrid-row').length ?? 0
