@@ -164,13 +164,16 @@ function readAmounts(register: RegisterSheet, rows: number[]): AmountLine[] {
 }
 
 function valuesInColumn(
-  { sheet }: RegisterSheet,
+  register: RegisterSheet,
   rows: number[],
   index: number,
   kind: AmountKind,
 ): AmountCell['value'][] {
-  // A dash is a 0 where every line has something.
-  const empty = rows.every((row) => sheet.rows[row][index]) ? 0 : undefined
+  const { sheet } = register
+  // A dash is a 0 where every bill has something.
+  const empty = rows.every((row) => sheet.rows[row][index] || !isBill(register, row))
+    ? 0
+    : undefined
   const values: AmountCell['value'][] = rows.map((row) => {
     const value = cellValue(sheet, row, index)
     return isNote(value, kind) ? undefined : (readAmount(value) ?? empty)

@@ -395,6 +395,20 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
   )
 })
 
+test('a dash is no empty amount, whatever stands below the bills', async () => {
+  const lines = [
+    ['澄岭书店', '办公费', 20250305, 100, 80],
+    ['澄岭书店', '办公费', 20250306, 50, '-'],
+    ['制表人：沈四'],
+  ]
+  const header = ['收款人', '记账科目', '开票日期', '应报金额', '实报金额']
+  const workbook = await readWorkbookBuffer(registerBytes(lines, header))
+  assert.deepEqual(
+    extractInvoiceWorkbookRows(workbook).rows.map(({ pay_amount }) => pay_amount),
+    [80],
+  )
+})
+
 test('behind an empty column lies another table, or what is paid', async () => {
   const paidWith = async (behind: string[], ...values: (string | number)[][]) => {
     const header = ['收款人', '记账科目', '开票日期', '金额', '', ...behind]
