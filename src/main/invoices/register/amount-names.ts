@@ -14,6 +14,7 @@ const AMOUNT_KINDS: [names: RegExp, kind: AmountKind][] = [
   [/^实际?([付发报缴]|支付|付款|报销)?(总?金?额|合计|款|工资)?$/, 'paid'],
   [/其中|[余差限]额|剩余|[结剩]余|[未欠]付|累计|增减|节[约省]|[付销]后|上[月期年]|去年/, 'other'],
   [/[单定]价|标准|均|每|比|预算|合同|中标|计划|指标|额度|可用|已用/, 'other'],
+  [/^(?!.*[次已未实审核批付报]).*(自筹|财政|上级|捐|拨款$|资金$)/, 'source'],
   [/^(税后|学校|[本我][校单])/, 'paid'],
   [/^(以前|前期|已)?[已预]付|借款/, 'paidBefore'],
   [/^[^付报销]{1,3}后([实金价]|$)|^(优惠|折扣)价/, 'decided'],
@@ -32,7 +33,7 @@ const AMOUNT_KINDS: [names: RegExp, kind: AmountKind][] = [
 const TELLING = /万元|^([不未]含?税|含税|核定|审[定核]|实[付报])/
 /** Beside a price every …数 is one, also 核定数 and 实发数. */
 const COUNT = /[^计][数量次天]$|^[应实]发$/
-const NO_AMOUNT = /[号码序率]$|[扣得评]分$|日期|时间|年月|电话|大写|是否/
+const NO_AMOUNT = /[号码序率]$|[扣得评]分$|日期|时间|年月|电话|大写|是否|附件$/
 
 /** An empty name is no column of numbers. */
 export function readAmountNames(names: string[]): AmountHeader[] {

@@ -82,7 +82,7 @@ function isAmountName(name: string): boolean {
 
 /** Whether the name says which amount it is, as 实付金额 and 税额 do. */
 export function isTellingAmount(name: string): boolean {
-  return isAmountName(name) && !['other', 'amount'].includes(amountKindOf(name) ?? '')
+  return isAmountName(name) && !['other', 'amount', 'source'].includes(amountKindOf(name) ?? '')
 }
 
 /** The hotel's account is not that of the colleague who has paid it. */

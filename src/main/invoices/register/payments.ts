@@ -6,8 +6,8 @@
 import { sum } from '../../../shared/lists.ts'
 import { roundMoney } from '../../../shared/money.ts'
 
-/** Those that say what is paid count most; one in 万元 counts only where there is no other. */
-const AMOUNTS = ['paid', 'decided', 'withTax', 'amount', 'withoutTax', 'unclear'] as const
+/** Those that say what is paid count most. The last two count only where there is no other. */
+const AMOUNTS = ['paid', 'decided', 'withTax', 'amount', 'withoutTax', 'source', 'unclear'] as const
 export type AmountKind =
   | (typeof AMOUNTS)[number]
   | 'tax'
@@ -40,8 +40,13 @@ export function isAmount({ kind }: { kind: AmountKind }): boolean {
   return (AMOUNTS as readonly string[]).includes(kind)
 }
 
-export function paymentOf(line: AmountLine): Payment {
-  const own = amountOf(line)
+export function paymentOf(cells: AmountLine): Payment {
+  const own = amountOf(cells)
+  const hasWhole = own?.kind !== 'source'
+  // What 财政 and 自筹 give are then parts of it.
+  const line = cells.map(
+    (it): AmountCell => (hasWhole && it.kind === 'source' ? { ...it, kind: 'other' } : it),
+  )
   if (!own) {
     if (line.some(({ value }) => value === null)) return { amount: null }
     // Under a name that tells too little
@@ -50,7 +55,8 @@ export function paymentOf(line: AmountLine): Payment {
     }
   }
   const amount = own.kind === 'unclear' ? Number.NaN : amountIn(own)
-  const others = line.filter((it) => isAmount(it) && it !== own && it.value)
+  const isAlike = hasWhole ? isAmount : mayBeDue
+  const others = line.filter((it) => isAlike(it) && it !== own && it.value)
   // Not a part of it, but the whole bill or its price without tax
   const bill = others.map(amountIn).find((value) => value * 1.14 > amount)
   if (Number.isNaN(amount) || isOpen(own, others, line)) return { amount: Number.NaN, bill }
@@ -144,12 +150,15 @@ function isFactor(cell: AmountCell, line: AmountLine): boolean {
 /** The sheet goes on from the amount: total − others' share = ours. */
 function isWorkedOut(cell: AmountCell, own: AmountCell, line: AmountLine): boolean {
   const [from, result] = [own, cell].map(amountIn)
-  const mayBeDue = cell.kind === 'number' || (isAmount(cell) && cell.kind !== 'withoutTax')
-  if (!mayBeDue || !result || isSame(from, result)) return false
+  if (!mayBeDue(cell) || !result || isSame(from, result)) return false
   return line
     .filter((it) => it !== own && it !== cell && it.value)
     .map((it) => Math.abs(amountIn(it)))
     .some((by) => isSame(by, Math.abs(from - result)))
+}
+
+function mayBeDue(cell: AmountCell): boolean {
+  return cell.kind === 'number' || (isAmount(cell) && cell.kind !== 'withoutTax')
 }
 
 /** A cut behind a claim is still to be taken off; what is below its bill has been cut already. */
