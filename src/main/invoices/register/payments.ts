@@ -60,7 +60,7 @@ export function paymentOf(cells: AmountLine): Payment {
   // Not a part of it, but the whole bill or its price without tax
   const bill = others.map(amountIn).find((value) => value * 1.14 > amount)
   if (Number.isNaN(amount) || isOpen(own, others, line)) return { amount: Number.NaN, bill }
-  const left = roundMoney(amount + sum(changesBehind(own, others, line)))
+  const left = roundMoney(amount + sum(changesOf(own, others, line)))
   return { amount: left, bill: bill ?? (left === amount ? undefined : amount) }
 }
 
@@ -161,10 +161,18 @@ function mayBeDue(cell: AmountCell): boolean {
   return cell.kind === 'number' || (isAmount(cell) && cell.kind !== 'withoutTax')
 }
 
-/** A cut behind a claim is still to be taken off; what is below its bill has been cut already. */
-function changesBehind(own: AmountCell, others: AmountCell[], line: AmountLine): number[] {
+/**
+ * A cut behind a claim is still to be taken off, and so is one before it where the line has what it
+ * leaves: 金额 960, 个税 40, 应发合计 1000. What is below its bill has been cut already.
+ */
+function changesOf(own: AmountCell, others: AmountCell[], line: AmountLine): number[] {
   const isCut = isPaid(own) || others.some((it) => amountIn(it) > amountIn(own))
-  return line.slice(line.indexOf(own)).map((it) => {
+  const cuts = line.filter(({ kind }) => kind === 'cut').map((it) => Math.abs(amountIn(it)))
+  const left = amountIn(own) - sum(cuts)
+  const isLeft = (it: AmountCell) =>
+    it !== own && mayBeDue(it) && it.value && isSame(amountIn(it), left)
+  const from = own.kind !== 'withTax' && line.some(isLeft) ? 0 : line.indexOf(own)
+  return line.slice(from).map((it) => {
     if (it.kind === 'cut') return isCut ? 0 : -Math.abs(amountIn(it))
     return it.kind === 'tax' && own.kind === 'withoutTax' ? amountIn(it) : 0
   })
