@@ -45,6 +45,9 @@ const ENDS_AS_TOTAL = /[合总小共累]计([（(:：].*)?$/
 const COUNTS_GOODS =
   /^[合总共]计[\p{N}一二两三四五六七八九十百]+(?![一二两三四五六七八九十百元年月笔])\p{L}(?!次?$|[发小]票|票$|票据|[单收]据|凭证|记录|费用|支出|报销)\p{L}/u
 
+/** The text above it holds here too. */
+const DITTO = /^[-—]*(同[上前]|ditto|[〃″“”"＂'‘’↓…]+)[-—]*$/i
+
 /** Where it stands in place of an amount, the one beside it need not be due. */
 const OPEN_AMOUNT = /#|[待未][审核定]|不[予同]|退回/
 /** A remark, or a column of its own, says that there is nothing to pay. */
@@ -53,11 +56,11 @@ const SETTLED = /作废|冲红|红冲|暂[不缓]|付讫|已(支付|预?付|打�
 /** Without header and blank rows, totals and rows that belong to the bill above. */
 export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
   const register = withMissingAmountsShown(found)
-  const spread = withMergedCellsSpread(register)
   const head = register.sheet.rows.slice(0, register.headerRow + 1)
   const rows = [...register.sheet.rows.entries()].flatMap(([row, cells]) =>
     row < head.length || isWithoutData(cells, head) || isLabelledTotal(register, row) ? [] : row,
   )
+  const spread = withSharedCellsSpread(register, rows)
   const payees = rows.map((row) => textsOfLine(spread, row).payee_name ?? '')
   const payments = paymentsOf(readAmounts(register, rows), payees)
   const lines = rows.flatMap((row, line) => {
@@ -66,8 +69,7 @@ export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
     const hasTexts = Object.keys(textsOfLine(register, row)).length > 0
     if (amount === null || sumOf === 'total' || !(amount || hasTexts || Number.isNaN(amount)))
       return []
-    const isTotal = ENDS_AS_TOTAL.test(firstTextOf(register, row)) && !isBill(register, row)
-    const source = isTotal ? register : spread
+    const source = isNamedTotal(register, row) ? register : spread
     return readLine(source, row, { amount: sumOf ? Number.NaN : amount, bill })
   })
   return withoutCancelled(lines)
@@ -92,6 +94,10 @@ function isLabelledTotal(register: RegisterSheet, row: number): boolean {
   const label = firstTextOf(register, row)
   const isTotal = isTotalLabel(label) && !COUNTS_GOODS.test(label)
   return isTotal || register.sheet.rows[row].some((cell) => TOTAL.test(withoutBlanks(cell)))
+}
+
+function isNamedTotal(register: RegisterSheet, row: number): boolean {
+  return ENDS_AS_TOTAL.test(firstTextOf(register, row)) && !isBill(register, row)
 }
 
 /** Of a line that comes to the sum of others: a total of them, or perhaps a bill that does so by chance. */
@@ -176,6 +182,7 @@ function valuesInColumn(
     : undefined
   const values: AmountCell['value'][] = rows.map((row) => {
     const value = cellValue(sheet, row, index)
+    if (DITTO.test(withoutBlanks(value))) return Number.NaN
     return isNote(value, kind) ? undefined : (readAmount(value) ?? empty)
   })
   for (const { firstRow, lastRow, firstColumn } of sheet.merges) {
@@ -207,8 +214,8 @@ function withMissingAmountsShown(register: RegisterSheet): RegisterSheet {
   return { ...register, sheet: { ...sheet, rows } }
 }
 
-/** What is merged over several lines holds for each of them. */
-function withMergedCellsSpread(register: RegisterSheet): RegisterSheet {
+/** What is merged over several lines holds for each of them, and so does what 同上 goes on from. */
+function withSharedCellsSpread(register: RegisterSheet, lines: number[]): RegisterSheet {
   const { sheet, headerRow } = register
   const rows = sheet.rows.map((cells) => [...cells])
   const values = sheet.values.map((cells) => [...cells])
@@ -218,6 +225,16 @@ function withMergedCellsSpread(register: RegisterSheet): RegisterSheet {
       rows[row][firstColumn] = rows[firstRow][firstColumn]
       values[row][firstColumn] = values[firstRow][firstColumn]
     }
+  }
+  let above = -1
+  for (const row of lines) {
+    for (const [column, text] of rows[row].entries()) {
+      if (!DITTO.test(withoutBlanks(text))) continue
+      rows[row][column] = rows[above]?.[column] ?? ''
+      values[row][column] = values[above]?.[column] ?? null
+    }
+    // Below a title such as 二、项目支出 nobody can tell what is meant.
+    if (!isNamedTotal(register, row)) above = rows[row].filter(Boolean).length > 1 ? row : -1
   }
   return { ...register, sheet: { ...sheet, rows, values } }
 }

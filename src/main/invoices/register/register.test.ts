@@ -408,6 +408,39 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
   )
 })
 
+test('同上 stands for the text of the bill above, but for no amount', async () => {
+  const lines = [
+    ['同上', '办公费', 20250305, 5],
+    ['澄岭书店', '办公费', 20250305, 10],
+    ['同上', '〃', '"', 20],
+    ['澄岭书店小计', '', '', 30],
+    ['同 上', '——〃——', '同前', 40],
+    ['同上', '同上', '同上', '同上'],
+    ['同上书店', '同上', '同上', 50],
+  ]
+  const header = ['收款人', '记账科目', '开票日期', '金额']
+  const workbook = await readWorkbookBuffer(registerBytes(lines, header))
+  const { rows, incompleteLines } = extractInvoiceWorkbookRows(workbook)
+  assert.deepEqual(
+    rows.map((row) => [
+      row.payee_name,
+      row.reimbursement_subject,
+      row.invoice_date,
+      row.pay_amount,
+    ]),
+    [
+      ['澄岭书店', '办公费', '2025-03-05', 10],
+      ['澄岭书店', '办公费', '2025-03-05', 20],
+      ['澄岭书店', '办公费', '2025-03-05', 40],
+      ['同上书店', '办公费', '2025-03-05', 50],
+    ],
+  )
+  assert.deepEqual(
+    incompleteLines?.map(({ rowNumber }) => rowNumber),
+    [2, 7],
+  )
+})
+
 test('a dash is no empty amount, whatever stands below the bills', async () => {
   const lines = [
     ['澄岭书店', '办公费', 20250305, 100, 80],
