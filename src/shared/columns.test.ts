@@ -22,9 +22,15 @@ test('on the next page the title is no data either', () => {
     ['教职工花名册', null],
     ['姓名', '人员状态'],
   ]
-  const rows = [...head, [null, null], ['韩一', null], ['韩一', '人员状态']]
+  const rows = [
+    ...head,
+    ['姓 名', '人员\n状态'],
+    [null, null],
+    ['韩一', null],
+    ['韩一', '人员状态'],
+  ]
   assert.deepEqual(
     rows.map((cells) => isWithoutData(cells, head)),
-    [true, true, true, false, false],
+    [true, true, true, true, false, false],
   )
 })

@@ -38,6 +38,8 @@ export function isWithoutData(
   cells: readonly unknown[],
   head: readonly (readonly unknown[])[],
 ): boolean {
-  const isRepeated = head.some((row) => cells.every((cell, at) => !cell || cell === row[at]))
+  const isRepeated = head.some((row) =>
+    cells.every((cell, at) => !cell || withoutBlanks(cell) === withoutBlanks(row[at])),
+  )
   return isRepeated || isRowOfColumnNumbers(cells)
 }
