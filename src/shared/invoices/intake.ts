@@ -47,6 +47,8 @@ export interface RegisterImportCounts {
   sheetName?: string
   /** Other sheets that list invoices too, one for each month perhaps. They are not imported. */
   furtherSheets?: string[]
+  /** Tables with other columns below it, each with its header's row and names. Nor are they imported. */
+  furtherTables?: RegisterLineIssue[]
   /** Why nothing was imported. */
   reason?: string
 }

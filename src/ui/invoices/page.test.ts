@@ -345,10 +345,15 @@ test('a replaced file is read anew, and skipped register lines are told', async 
   const lines = [
     ['庚', '办公费', 5, 20240301],
     ['庚', '', 6, 20240301],
+    ['供货商', '品种', '单价', '金额', '发票日期'],
+    ['辛', '纸', 7, 7, 20240301],
   ]
   await dropInvoiceFile(app, '登记.xlsx', registerBytes(lines))
   await see(
     '另有 1 行未导入：缺少收款人、记账科目或应付金额，或标明不用再付。\n第 3 行：缺少记账科目',
+  )
+  await see(
+    '工作表“发票登记”下方还有表头不同的表，没有读取。其中还要导入的，请另存为单独的工作簿再放进来。\n第 4 行：供货商、品种、单价、金额、发票日期',
   )
 })
 

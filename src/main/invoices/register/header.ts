@@ -1,6 +1,8 @@
 /** What a register's columns hold, by the names in its header. */
 
+import { withoutBlanks } from '../../../shared/text.ts'
 import { type AmountHeader, amountKindOf, readAmountNames } from './amount-names.ts'
+import { type AmountKind, isAmount } from './payments.ts'
 
 /** The columns that hold texts or the day, under every header that names them. */
 const TEXT_COLUMNS = {
@@ -56,6 +58,28 @@ export function readHeader(names: string[]): Header {
 
 export function namesColumn(name: string): boolean {
   return readTextHeader(name, 0) !== undefined || isAmountName(name)
+}
+
+/** Of a table further down: a bill has numbers, and neither 备注 nor 开票日期 for a text. */
+export function isHeaderRow(cells: readonly (string | null)[]): boolean {
+  if (cells.some((cell) => /^(?!其中)[^（(]*[\d:：]/.test(cell ?? ''))) return false
+  const names = cells.map(withoutBlanks)
+  const isText = (name: string) =>
+    TEXT_COLUMN_NAMES.includes(readTextHeader(name, 0)?.header ?? '') || name.endsWith('日期')
+  return names.some(isText) && readAmountNames(names).some(isAmount)
+}
+
+/** An amount may have another name, and so may a text that nothing depends on. */
+export function hasSameColumns(names: string[], others: string[]): boolean {
+  return names.every((name, at) => !name || columnOf(name) === columnOf(others[at] ?? ''))
+}
+
+function columnOf(name: string): TextColumn | AmountKind | undefined {
+  const column = readTextHeader(name, 0)?.column
+  if (column) return ['summary', 'remark'].includes(column) ? undefined : column
+  const kind = amountKindOf(name) ?? 'other'
+  if (isAmount({ kind })) return 'amount'
+  return ['number', 'other'].includes(kind) ? undefined : kind
 }
 
 export function isPlainAmount(name: string): boolean {

@@ -1,10 +1,12 @@
 import { BANK_CHECK_TAG } from '../../../shared/invoices/bank-defaults.ts'
-import type { RegisterImportCounts } from '../../../shared/invoices/intake.ts'
+import type { RegisterImportCounts, RegisterLineIssue } from '../../../shared/invoices/intake.ts'
 import { withoutEmptyMembers } from '../../../shared/invoices/parse.ts'
 import { IMPORTED_FROM_REGISTER } from '../../../shared/invoices/rows.ts'
 import { INVOICE_OPEN } from '../../../shared/reimbursement/ledger.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
+import { withoutBlanks } from '../../../shared/text.ts'
 import type { Workbook } from '../../workbooks/index.ts'
+import { furtherTablesOf, type RowRange } from './further-tables.ts'
 import { type RegisterLine, readRegisterLines } from './read-lines.ts'
 import { detectInvoiceWorkbookSheet, type RegisterSheet, sheetsNamedAsRegister } from './sheet.ts'
 
@@ -30,11 +32,22 @@ export function extractInvoiceWorkbookRows(workbook: Workbook): RegisterLines {
   if (!register?.header.texts.has('invoice_date'))
     return { ...summarize([]), reason: explainUnmatched(workbook, register) }
 
-  const lines = summarize(readRegisterLines(register))
+  const tables = furtherTablesOf(register)
+  const lines = summarize(readRegisterLines(register, tables))
   const why = lines.missingDateCount ? ` ${lines.missingDateCount} 行的开票日期为空或写错，` : ''
   const reason = lines.rows.length ? undefined : `识别到发票登记表，但${why}没有可导入的数据行`
   const furtherSheets = listFurtherSheets(workbook, register)
-  return { ...lines, sheetName: register.sheet.name, furtherSheets, reason }
+  const furtherTables = nameFurtherTables(register, tables)
+  return { ...lines, sheetName: register.sheet.name, furtherSheets, furtherTables, reason }
+}
+
+function nameFurtherTables({ sheet }: RegisterSheet, tables: RowRange[]): RegisterLineIssue[] {
+  const named = tables.flatMap(({ firstRow, endRow }) => {
+    const [names, ...below] = sheet.rows.slice(firstRow, endRow)
+    const message = withoutBlanks(names.filter(Boolean).join('、'))
+    return /\d/.test(below.join()) ? { rowNumber: sheet.firstRow + firstRow + 1, message } : []
+  })
+  return named.slice(0, MAX_NAMED_LINES)
 }
 
 function listFurtherSheets(workbook: Workbook, { sheet }: RegisterSheet): string[] {

@@ -9,6 +9,7 @@ import { readNumber } from '../../../shared/numbers.ts'
 import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
+import type { RowRange } from './further-tables.ts'
 import type { TextColumn } from './header.ts'
 import {
   type AmountCell,
@@ -53,12 +54,14 @@ const OPEN_AMOUNT = /#|[待未][审核定]|不[予同]|退回/
 /** A remark, or a column of its own, says that there is nothing to pay. */
 const SETTLED = /作废|冲红|红冲|暂[不缓]|付讫|已(支付|预?付|打款|汇款|转账|报销)/
 
-/** Without header and blank rows, totals and rows that belong to the bill above. */
-export function readRegisterLines(found: RegisterSheet): RegisterLine[] {
+/** Without header and blank rows, totals, rows that belong to the bill above, and further tables. */
+export function readRegisterLines(found: RegisterSheet, tables: RowRange[]): RegisterLine[] {
   const register = withMissingAmountsShown(found)
   const head = register.sheet.rows.slice(0, register.headerRow + 1)
+  const isElsewhere = (row: number) =>
+    row < head.length || tables.some(({ firstRow, endRow }) => firstRow <= row && row < endRow)
   const rows = [...register.sheet.rows.entries()].flatMap(([row, cells]) =>
-    row < head.length || isWithoutData(cells, head) || isLabelledTotal(register, row) ? [] : row,
+    isElsewhere(row) || isWithoutData(cells, head) || isLabelledTotal(register, row) ? [] : row,
   )
   const spread = withSharedCellsSpread(register, rows)
   const payees = rows.map((row) => textsOfLine(spread, row).payee_name ?? '')

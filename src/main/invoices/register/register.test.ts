@@ -455,6 +455,28 @@ test('a dash is no empty amount, whatever stands below the bills', async () => {
   )
 })
 
+test('below a header with other columns no line is read, and the table is named', async () => {
+  const header = ['收款单位', '支出科目', '发票日期', '金额', '备注']
+  const lines = [
+    ['全称', '见预算', '开票日期', '小写金额', '可不填'],
+    ['澄岭书店', '办公费', 20250305, 10],
+    ['收款人', '支出 科目', '发票\n日期', '金额（元）', '说明'],
+    ['澄岭书店', '办公费', 20250306, 20],
+    ['已经付清，备查'],
+    ['供货商', '品种', '发票日期', '金额'],
+    ['澄岭粮店', '大米', 20250307, 30],
+    header,
+    ['澄岭书店', '办公费', 20250308, 40],
+  ]
+  const workbook = await readWorkbookBuffer(registerBytes(lines, header))
+  const { rows, furtherTables } = extractInvoiceWorkbookRows(workbook)
+  assert.deepEqual(
+    rows.map(({ pay_amount }) => pay_amount),
+    [10, 20, 40],
+  )
+  assert.deepEqual(furtherTables, [{ rowNumber: 7, message: '供货商、品种、发票日期、金额' }])
+})
+
 test('behind an empty column lies another table, or what is paid', async () => {
   const paidWith = async (behind: string[], ...values: (string | number)[][]) => {
     const header = ['收款人', '记账科目', '开票日期', '金额', '', ...behind]

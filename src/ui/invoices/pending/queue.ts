@@ -131,13 +131,18 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
   if (result.status === 'excel-error')
     return showToast('error', result.reason || '发票登记表格导入失败')
   const { sheetName, importedCount, skippedCount, missingDateCount } = result
-  const { incompleteLines = [], dateIssues, furtherSheets = [] } = result
+  const { incompleteLines = [], dateIssues, furtherSheets = [], furtherTables = [] } = result
   if (furtherSheets.length) {
     const names = furtherSheets.map((name) => `“${name}”`).join('、')
     warnOfLines(
       `只读取了工作表“${sheetName}”，${names}也列有发票。其中还要导入的，请另存为单独的工作簿再放进来。`,
     )
   }
+  if (furtherTables.length)
+    warnOfLines(
+      `工作表“${sheetName}”下方还有表头不同的表，没有读取。其中还要导入的，请另存为单独的工作簿再放进来。`,
+      furtherTables,
+    )
   if (result.status === 'excel-skipped')
     return warnOfLines(result.reason || '表格未导入：未找到可导入的发票登记数据', [
       ...incompleteLines,
