@@ -7,7 +7,7 @@ import { controlsOf, holdRequests } from './support/controls.ts'
 import { listRuns, prepareMonth, SAMPLE_DAY } from './support/month.ts'
 import { readPdfPages } from './support/printers.ts'
 import { inventSchool } from './support/school.ts'
-import { letClicksPassToasts, toastsOf } from './support/toasts.ts'
+import { toastsOf } from './support/toasts.ts'
 
 const NAME = '<b>甲</b>'
 const app = await startTestApp({ now: SAMPLE_DAY })
@@ -18,7 +18,6 @@ school.people[0].name = NAME
 school.rows.在职工资[0].姓名 = NAME
 const input = await prepareMonth(app, { school, mode: 'salary-workbook' })
 await page.reload()
-await letClicksPassToasts(page)
 
 const { button, press, see } = controlsOf(() => page, { exact: true })
 const openTab = (name: string) => page.getByRole('tab', { name, exact: true }).click()
@@ -42,7 +41,6 @@ test('工资报账 goes by what lies in the folder when it is pressed', async ()
   const lookAfresh = await holdRequests(page, '"import-watcher:get-status",true')
   const endLogin = await holdRequests(page, 'app:list-workflows')
   await page.reload()
-  await letClicksPassToasts(page)
   await press('工资业务')
   await press('工资报账')
   // The login ends with a quick look, which may not know of the newest files.

@@ -17,7 +17,7 @@ import { openPortalPage } from './support/portal/driving.ts'
 import { startTestPortal } from './support/portal/index.ts'
 import { centsOf } from './support/portal/uploads.ts'
 import { inventSchool } from './support/school.ts'
-import { closeToasts, letClicksPassToasts } from './support/toasts.ts'
+import { closeToasts } from './support/toasts.ts'
 import { eventually } from './support/waiting.ts'
 
 const portal = await startTestPortal()
@@ -62,7 +62,6 @@ function deleteNamedRecords(question: string) {
 }
 
 await openPortalPage(app)
-await letClicksPassToasts(app.page)
 
 test('全部推送 brings each file once and sends the salary to review, while the clerk is elsewhere', async () => {
   await press('工资业务')
@@ -215,7 +214,6 @@ test('back pay that the other PC may have uploaded before its restore waits for 
 test('a batch is neither pushed again nor reverted while its push runs', async () => {
   portal.misbehave('savePayRawData', { answer: 'hang' })
   const sentCount = portal.received('savePayRawData').length + 1
-  await letClicksPassToasts(app.page)
   await press('报账业务')
   await press('已报发票')
   await press('推送报账')

@@ -6,7 +6,7 @@ import { OTHER_WORK_RUNS } from '../../src/shared/app/busy.ts'
 import { messageOf } from '../../src/shared/text.ts'
 import { type BrowserMainWindow, openMainWindow } from '../../src/shell/main-window.ts'
 import { driveCore, type TestCore, type TestCoreOptions } from './core.ts'
-import { traceToasts } from './toasts.ts'
+import { letClicksPassToasts, traceToasts } from './toasts.ts'
 import { PATIENCE_MS } from './waiting.ts'
 
 export interface TestApp extends TestCore {
@@ -18,13 +18,14 @@ export interface TestApp extends TestCore {
 export async function startTestApp(options: TestCoreOptions = {}): Promise<TestApp> {
   await preparePages()
   let window: BrowserMainWindow | undefined
+  let prepared: Promise<void> | undefined
   let now = options.now
 
-  async function pageIsShown() {
-    if (!window) return
-    await window.page.waitForURL(window.pageAddress)
-    await traceToasts(window.page)
-    if (now) await setPageClock(window.page, now)
+  async function preparePage({ page, pageAddress }: BrowserMainWindow) {
+    await page.waitForURL(pageAddress)
+    await traceToasts(page)
+    await letClicksPassToasts(page)
+    if (now) await setPageClock(page, now)
   }
 
   const core = await driveCore(options, async (windowOptions, peer, root) => {
@@ -42,9 +43,13 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
       onCrashed() {},
     })
     window.page.setDefaultTimeout(PATIENCE_MS)
+    // Not awaited: the core answers the page's requests only once it knows the window.
+    prepared = preparePage(window)
+    // Heard below, unless the program has started again by itself.
+    prepared.catch(() => {})
     return window
   })
-  await pageIsShown()
+  await prepared
 
   return {
     ...core,
@@ -58,12 +63,13 @@ export async function startTestApp(options: TestCoreOptions = {}): Promise<TestA
     async setNow(text) {
       now = text
       await core.setNow(text)
-      await pageIsShown()
+      await prepared
+      if (window) await setPageClock(window.page, text)
     },
     async restart(changes) {
       now = changes?.now ?? now
       await core.restart(changes)
-      await pageIsShown()
+      await prepared
     },
   }
 }

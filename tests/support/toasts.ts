@@ -33,9 +33,20 @@ export async function closeToasts(page: Page) {
   await page.locator('.el-message').first().waitFor({ state: 'detached' })
 }
 
-/** Toasts lie over buttons, and stay for as long as the pointer rests on them. Until a reload. */
+/**
+ * From now on, also after a reload. A toast that slides over a button between the press and the
+ * release of the mouse would take the click. Its cross can still be pressed.
+ */
 export async function letClicksPassToasts(page: Page) {
-  await page.addStyleTag({ content: '.el-message { pointer-events: none }' })
+  await page.addInitScript(passClicks)
+  await page.evaluate(passClicks)
+}
+
+/** Runs in the page, which may have no element yet. */
+function passClicks() {
+  const style = new CSSStyleSheet()
+  style.replaceSync('.el-message { pointer-events: none }')
+  document.adoptedStyleSheets.push(style)
 }
 
 /** Runs in the page. A trace has its text in an attribute, where no search for a text finds it. */

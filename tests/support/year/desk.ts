@@ -6,7 +6,6 @@ import type { TestApp } from '../app.ts'
 import { controlsOf } from '../controls.ts'
 import type { TestCore } from '../core.ts'
 import { openPortalPage } from '../portal/driving.ts'
-import { letClicksPassToasts } from '../toasts.ts'
 import { eventually } from '../waiting.ts'
 
 type Field = [label: string, member: keyof UnitSettings, position?: number]
@@ -57,7 +56,6 @@ export function useWindow(app: TestApp) {
     async fillInSettings(unit: UnitSettings) {
       await app.login()
       await page.reload()
-      await letClicksPassToasts(page)
       await press('设置 / 备份')
       const dialog = page.getByRole('dialog', { name: '系统设置' })
       await dialog.getByRole('tab', { name: '单位信息' }).click()
@@ -81,7 +79,6 @@ export function useWindow(app: TestApp) {
     async enter() {
       await showLogin()
       await openPortalPage(app)
-      await letClicksPassToasts(page)
     },
 
     /** On its login page the window asks for nothing, so no request of the test finds the core busy. */
