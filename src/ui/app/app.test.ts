@@ -133,11 +133,17 @@ test('the window tells what became of a dropped workbook', async () => {
   ]
   writeFileSync(join(app.instance.importFolder, 'a.xlsx'), workbookBytes({ Sheet1: rows }))
   const toast = page.locator('.el-message--error')
-  await toast.waitFor()
+  const { text, rightEdge } = await toast.evaluate((shown: HTMLElement) => ({
+    text: shown.innerText,
+    rightEdge: shown.getBoundingClientRect().right,
+  }))
   assert.equal(
-    await toast.innerText(),
+    text,
     '导入失败：a.xlsx：no matching header row found\n没有找到工作表的表头，请核对列名',
   )
+  // The pages' buttons lie at the right of the menu, behind a gap.
+  const menu = (await page.locator('main nav:visible').first().boundingBox()) ?? assert.fail()
+  assert.ok(rightEdge < menu.width + 16)
 
   await page.getByRole('button', { name: '1 个提醒' }).click()
   await page.getByRole('button', { name: '导入失败 · a.xlsx' }).click()

@@ -16,21 +16,13 @@ const SHOWN_MS: Record<MessageKind, number> = {
   error: 7000,
 }
 
-/** `isAbridged` shows only the first lines, of a text that can be read in full elsewhere. */
-export function showToast(
-  kind: MessageKind,
-  message: string,
-  shownMs = SHOWN_MS[kind],
-  { isAbridged = false } = {},
-): void {
+export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS[kind]): void {
   ElMessage({
-    customClass: isAbridged ? 'abridged' : '',
     type: kind,
     message,
     duration: shownMs,
-    // The buttons of a page lie at its top.
-    placement: 'bottom',
-    offset: 12,
+    placement: 'bottom-left',
+    offset: 8,
     showClose: true,
     grouping: true,
   })

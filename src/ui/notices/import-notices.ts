@@ -14,7 +14,7 @@ import {
 
 const POLL_MS = 5000
 const KEPT_WORKFLOW_NOTICES = 20
-const TOASTS_AT_ONCE = 8
+const TOASTS_AT_ONCE = 5
 
 export const importWatcher = shallowRef<ImportWatcherStatus>()
 const workflowNotices = shallowRef<ImportNotice[]>([])
@@ -107,9 +107,7 @@ export function recordWorkflowNotice(result: WorkflowRunResult, { isQuiet = fals
   if (!notice) return
   workflowNotices.value = [notice, ...workflowNotices.value].slice(0, KEPT_WORKFLOW_NOTICES)
   if (isQuiet) return
-  showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000, {
-    isAbridged: true,
-  })
+  showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000)
 }
 
 async function announceNewImportLogs(logs: readonly ImportNotice[]): Promise<void> {
