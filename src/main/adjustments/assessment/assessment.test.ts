@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, test } from 'node:test'
 import {
@@ -23,6 +23,8 @@ import { type Cell, workbookBytes } from '../../../../tests/support/workbooks.ts
 import type { InsuranceAssessmentRequest } from '../../../shared/adjustments/assessment/types.ts'
 import type { InsuranceFinalResult } from '../../../shared/payroll/outputs/report.ts'
 import { insertRow } from '../../app/database/index.ts'
+import { appInstance } from '../../app/instance/index.ts'
+import { noteRestoreOfOtherPc } from '../../app/restore-marker/index.ts'
 import { saveMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { readExternalWorkbook } from '../../workbooks/index.ts'
 import { exportAnnualAdjustment, previewAnnualAdjustment } from '../annual/adjustment.ts'
@@ -182,6 +184,12 @@ test('arrears are the net of the complete months, less what is arranged', async 
   const whole = await preview([...MARCH, ...january, ...february])
   assert.deepEqual([whole.blockers, whole.historyMonths], [[], ['2025-01', '2025-02']])
   assert.deepEqual(whole.arrearsSummary, [{ idCard, name, net: -47.5, arrears: 0, refund: 47.5 }])
+
+  // What this PC has taken over may lack results too.
+  mkdirSync(appInstance().userDataRoot, { recursive: true })
+  noteRestoreOfOtherPc('2025-03-01T08:00:00Z')
+  const { historyBlockers } = await preview([...MARCH, ...january, ...february])
+  assert.match(historyBlockers.join(), /^检测到业务数据库恢复记录/)
 })
 
 test('school-hired staff are only checked, and the excluded not at all', async () => {

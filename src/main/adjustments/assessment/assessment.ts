@@ -21,7 +21,7 @@ import type {
 import { distinct } from '../../../shared/lists.ts'
 import { type Connection, getDatabase } from '../../app/database/index.ts'
 import { dataOutputFilePath } from '../../app/instance/index.ts'
-import { readRestoredAtForPushGuard } from '../../app/restore-marker/index.ts'
+import { readRestoredAt } from '../../app/restore-marker/index.ts'
 import { readMonthlyPayrollSettings } from '../../app/settings/index.ts'
 import { currentHistoryUnitKey } from '../../payroll/history/index.ts'
 import { outdateRunsAndBackpayFiles } from '../../payroll/runs/index.ts'
@@ -79,7 +79,7 @@ export async function runInsuranceAssessmentPreview(
     identification,
     state: target,
     dataSourceMode: readMonthlyPayrollSettings(db).dataSourceMode,
-    readRestoredAt: readRestoredAtForPushGuard,
+    readRestoredAt,
   })
 
   const blockers = distinct([...outcome.normalBlockers, ...outcome.historyBlockers])

@@ -16,7 +16,6 @@ export {
   noteRestoreOfOtherPc,
   noteUnknownPushes,
   readRestoredAt,
-  readRestoredAtForPushGuard,
   readRestoreMaintenanceRequirement,
   readRestoreSafetyMarker,
   readRestoreToTell,
