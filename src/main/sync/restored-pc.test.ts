@@ -14,6 +14,7 @@ import {
   pairPcs,
   restoreBackup,
   sync,
+  syncUntilStill,
 } from '../../../tests/support/two-pcs.ts'
 
 const [accountant, assistant] = await Promise.all([1, 2].map(() => startTestCore(PAYDAY_PC)))
@@ -43,6 +44,8 @@ async function restore(pc: TestCore, backup: string) {
   await assertInStep(pc, other)
   const doubts = { here: await doubtsOn(pc), there: await doubtsOn(other) }
   // What follows happens as if long after.
+  await pc.sql('DELETE FROM monthly_payroll_backpay_push_ledger')
+  await syncUntilStill([pc, other])
   for (const { instance } of [pc, other])
     rmSync(join(instance.userDataRoot, 'last-business-restore.json'), { force: true })
   return doubts
@@ -86,4 +89,27 @@ test('the other PC asks about what was pushed after the last package that it has
   await push(accountant)
   await sync(accountant)
   assert.deepEqual(await restore(accountant, backup), { here: RESTORED, there: ASKING })
+})
+
+test('back pay that the clerk was sent to enter by hand is uploaded by neither PC', async () => {
+  const backup = await backUp(accountant)
+  const reasonOn = async (pc: TestCore) => {
+    const [{ id }] = await listRuns(pc)
+    await pc.request('monthly-payroll:export-import-files', id)
+    const { backpayFiles } = await pc.request('monthly-payroll:prepare-salary-push', id)
+    return backpayFiles[0].blockedReason
+  }
+  await restoreBackup(accountant, backup)
+  assert.match(await reasonOn(accountant), /恢复过备份/)
+  // That the pairing anew forgets; the other PC then asks.
+  for (const pc of [accountant, assistant]) await pc.request('sync:reset')
+  await pairPcs(assistant, accountant)
+  await assertInStep(accountant, assistant)
+  assert.equal((await doubtsOn(assistant)).asks[1], true)
+
+  for (const _ of 'twice') assert.match(await reasonOn(accountant), /恢复过备份/)
+  await assertInStep(accountant, assistant)
+  assert.match(await reasonOn(assistant), /^王文华的补发补扣，本月已提示过到一体化手工录入/)
+  const rows = await assistant.sql('SELECT outcome FROM monthly_payroll_backpay_push_ledger')
+  assert.deepEqual(rows, [{ outcome: 'unknown' }])
 })

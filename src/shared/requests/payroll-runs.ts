@@ -15,15 +15,14 @@ import type { Period } from '../periods.ts'
 import { request } from './request.ts'
 
 export const payrollRunsRequests = {
-  prepareMonthlyPayrollSalaryPush: request<(runId: number) => PreparedSalaryPush>(
-    'monthly-payroll:prepare-salary-push',
-    {
-      module: 'payroll',
-      permission: 'payroll.submit',
-      audit: true,
-      sensitiveLevel: 'sensitive',
-    },
-  ),
+  prepareMonthlyPayrollSalaryPush: request<
+    (runId: number, isBackpayUnwanted?: boolean) => PreparedSalaryPush
+  >('monthly-payroll:prepare-salary-push', {
+    module: 'payroll',
+    permission: 'payroll.submit',
+    audit: true,
+    sensitiveLevel: 'sensitive',
+  }),
   /** What no push will settle of the run's back pay, each a text to be shown. */
   listMonthlyPayrollBackpayRemarks: request<(runId: number) => string[]>(
     'monthly-payroll:list-backpay-remarks',

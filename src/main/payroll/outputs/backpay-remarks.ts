@@ -5,8 +5,10 @@ import {
   describeBackpayDifferences,
   listBackpayDifferences,
 } from '../../../shared/payroll/runs/backpay-differences.ts'
+import { explainBackpayByHand } from '../../../shared/payroll/runs/push-files.ts'
 import type { UploadedBackpayRow } from '../../../shared/payroll/runs/uploads.ts'
 import type { Period } from '../../../shared/periods.ts'
+import { toTrimmedText } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { arePushesKnown } from '../../app/restore-marker/index.ts'
 import { hasPushedRunsWithoutFileResults, listMonthUploads } from '../runs/index.ts'
@@ -17,7 +19,14 @@ import { explainRepeatedBackpay, listUnclosedBackpay } from './unclosed-backpay.
 export function listRunBackpayRemarks(runId: number): string[] {
   const run = requireRun(runId)
   const { backpay } = listMonthUploads(getDatabaseSync(), run)
-  return listBackpayRemarks(run, run.reportSnapshot?.sheets ?? [], backpay)
+  const sheets = run.reportSnapshot?.sheets ?? []
+  // Those beside an uploaded row are among the differences.
+  const asked = new Set(backpay.flatMap((it) => (it.byHand && !it.row ? it.rowKey : [])))
+  const names = backpayRowsOf(sheets)
+    .filter((row) => asked.has(buildBackpayRowKey(row)))
+    .map((row) => toTrimmedText(row[2]))
+  const byHand = explainBackpayByHand(names)
+  return [...(byHand ? [byHand] : []), ...listBackpayRemarks(run, sheets, backpay)]
 }
 
 /** The gravest first: a file that is held back also carries everybody's tax. */

@@ -13,7 +13,7 @@ export function registerPayrollOutputsIpc() {
     ensureMonthlyPayrollImportFiles(Number(id)),
   )
   handle(requests.listMonthlyPayrollBackpayRemarks, (id) => listRunBackpayRemarks(Number(id)))
-  handle(requests.prepareMonthlyPayrollSalaryPush, (id) =>
-    prepareMonthlyPayrollSalaryPush(Number(id)),
+  handle(requests.prepareMonthlyPayrollSalaryPush, (id, isBackpayUnwanted) =>
+    prepareMonthlyPayrollSalaryPush(Number(id), isBackpayUnwanted === true),
   )
 }

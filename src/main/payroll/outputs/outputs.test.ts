@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { openBusiness } from '../../../../tests/support/business.ts'
@@ -16,7 +16,7 @@ import {
 } from '../../../shared/payroll/outputs/backpay.ts'
 import type { ReportRow } from '../../../shared/payroll/outputs/report.ts'
 import { insertRow, type Row, updateRow } from '../../app/database/index.ts'
-import { tempPeriodPath } from '../../app/instance/index.ts'
+import { appInstance, tempPeriodPath } from '../../app/instance/index.ts'
 import { cellValue, readWorkbookBuffer } from '../../workbooks/index.ts'
 import { recordMonthlyPayrollPushFileResult } from '../runs/push-results.ts'
 import { deleteMonthlyPayrollRun } from '../runs/store.ts'
@@ -28,6 +28,7 @@ import { getMonthlyPayrollRunReport } from './report-view.ts'
 
 const { db, root, close } = await openBusiness()
 storeSchool(db)
+mkdirSync(appInstance().userDataRoot, { recursive: true })
 after(close)
 beforeEach(() => db.exec('DELETE FROM monthly_payroll_runs'))
 
@@ -166,6 +167,29 @@ test('whoever was to be entered by hand beside an uploaded row is not uploaded l
   assert.match(fourth.remarks, /教师12 补发工资应为 0.00、曾提示手工录入 1,200.00/)
   const april = await prepare([乙.with(1, 4)], { month: 4 })
   assert.match(String(april.file.blockedReason), /^教师12的补发补扣在2025年3月/)
+})
+
+test('back pay that the clerk chose not to upload is his to enter, whoever makes the run anew', async () => {
+  const [甲, 乙] = [21, 22].map((person) => sampleBackpayRow(person).fill('', 5).with(1, 8))
+  const [甲WithPay, 乙WithTax] = [甲.with(5, 2100), 乙.with(9, -15)]
+  const prepareNewRun = async (month: number, rows: ReportRow[], ...choice: boolean[]) => {
+    const id = storeRun({ month }, sampleSnapshot(rows))
+    await ensureMonthlyPayrollImportFiles(id)
+    const [{ blockedReason }] = (await prepareMonthlyPayrollSalaryPush(id, ...choice)).backpayFiles
+    return [String(blockedReason), ...listRunBackpayRemarks(id)]
+  }
+  assert.deepEqual(await prepareNewRun(8, [甲WithPay]), ['undefined'])
+  assert.match((await prepareNewRun(8, [甲WithPay], true))[0], /^已按选择不传/)
+  for (const expected of [/^教师21的补发补扣，本月已提示过/, /^教师21、教师22的补发补扣/]) {
+    const [reason, remark] = await prepareNewRun(8, [甲WithPay, 乙WithTax])
+    assert.match(reason, expected)
+    assert.match(remark, /^教师21、教师22的补发补扣，本月已提示过到一体化手工录入/)
+  }
+  const ledger = db.all('SELECT row_key FROM monthly_payroll_backpay_push_ledger WHERE month = 8')
+  assert.equal(ledger.length, 2)
+
+  assert.match((await prepareNewRun(9, [甲WithPay.with(1, 9)]))[0], /^教师21的补发补扣在2025年8月/)
+  assert.equal((await prepareNewRun(9, [乙.with(1, 9).with(5, 2200)]))[0], 'undefined')
 })
 
 test('back pay of an earlier month is not sent again before a close, tax is', async () => {

@@ -10,9 +10,10 @@ import {
   explainBackpayPushBlock,
   type PreparedSalaryPush,
 } from '../../../shared/payroll/runs/push-files.ts'
+import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { messageOf, toTrimmedText } from '../../../shared/text.ts'
-import { getDatabaseSync } from '../../app/database/index.ts'
+import { type Connection, transact } from '../../app/database/index.ts'
 import {
   arePushesKnown,
   findOwnRestoreSince,
@@ -22,6 +23,7 @@ import {
   hasPushedRunsWithoutFileResults,
   listMonthUploads,
   listPeriodPushFileResults,
+  noteBackpayByHand,
 } from '../runs/index.ts'
 import {
   readBackpayPushRows,
@@ -35,8 +37,16 @@ interface BackpayRows {
   rows: ReportRow[]
 }
 
-/** The run's salary and back-pay files as the portal takes them, and which of them must not go. */
-export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<PreparedSalaryPush> {
+type BackpayPiece = BackpayPushFile & BackpayRows
+
+/**
+ * The run's salary and back-pay files as the portal takes them, and which of them must not go. Whom the
+ * clerk is thereby sent to enter by hand, no PC may upload later.
+ */
+export async function prepareMonthlyPayrollSalaryPush(
+  runId: number,
+  isBackpayUnwanted = false,
+): Promise<PreparedSalaryPush> {
   const run = requireRun(runId)
   const warnings: string[] = []
   const splitSalary = (file: string | null, label: string, defaultCode?: string) =>
@@ -48,19 +58,7 @@ export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<Pr
     ...(await readBackpayPieces('retired-backpay', run.retiredBackpayPath)),
   ]
   // Last, so that an upload recorded while the files were read counts too.
-  const history = readBackpayPushHistory(run)
-  const db = getDatabaseSync()
-  const { backpay } = listMonthUploads(db, run)
-  const byHand = new Set(backpay.flatMap((row) => (row.byHand ? row.rowKey : [])))
-  const unclosed = listUnclosedBackpay(db, run)
-  const backpayFiles = pieces.map(({ rows, ...piece }) => ({
-    ...piece,
-    blockedReason:
-      piece.blockedReason ??
-      explainBackpayPushBlock({ ...history, rowKeys: piece.rowKeys }) ??
-      explainBackpayByHand(rows.filter((row) => byHand.has(buildBackpayRowKey(row))).map(nameOf)) ??
-      explainRepeatedBackpay(rows, unclosed),
-  }))
+  const backpayFiles = await transact((db) => holdBackpayBack(db, run, pieces, isBackpayUnwanted))
   const restoredAt = arePushesKnown(run) ? undefined : readRestoredAt()
   const unblocked = pieces.filter((_, index) => !backpayFiles[index].blockedReason)
   const names = distinct(unblocked.flatMap(({ rows }) => rows.map(nameOf)))
@@ -73,10 +71,36 @@ export async function prepareMonthlyPayrollSalaryPush(runId: number): Promise<Pr
   }
 }
 
+/** Each file with the reason why it stays here, if there is one. */
+function holdBackpayBack(
+  db: Connection,
+  run: MonthlyPayrollRun,
+  pieces: readonly BackpayPiece[],
+  isUnwanted: boolean,
+): BackpayPushFile[] {
+  const history = readBackpayPushHistory(run)
+  const inPortal = new Set(listMonthUploads(db, run).backpay.map(({ rowKey }) => rowKey))
+  const unclosed = listUnclosedBackpay(db, run)
+  return pieces.map(({ rows, ...piece }) => {
+    const { kind, fileName, rowKeys } = piece
+    const repeated = rows.filter((row) => inPortal.has(buildBackpayRowKey(row)))
+    const block =
+      explainBackpayPushBlock({ ...history, rowKeys }) ?? explainBackpayByHand(repeated.map(nameOf))
+    // Once it is cleared from the tables, the tax beside it may still go up.
+    const unclosedBlock = explainRepeatedBackpay(rows, unclosed)
+    if (block || (isUnwanted && !unclosedBlock)) {
+      const asked = rowKeys.filter((rowKey) => !inPortal.has(rowKey))
+      noteBackpayByHand(db, run, { kind, fileName, rowKeys: asked })
+    }
+    const choice = isUnwanted ? '已按选择不传，一体化里缺少的请手工录入' : undefined
+    return { ...piece, blockedReason: piece.blockedReason ?? block ?? unclosedBlock ?? choice }
+  })
+}
+
 async function readBackpayPieces(
   kind: BackpayFileKind,
   file: string | null,
-): Promise<(BackpayPushFile & BackpayRows)[]> {
+): Promise<BackpayPiece[]> {
   const pieces = file ? await splitBackpayFileByCategory(file) : []
   return Promise.all(
     pieces.map(async (piece) => ({ ...piece, kind, ...(await readRows(piece.base64)) })),

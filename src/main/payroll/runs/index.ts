@@ -20,7 +20,11 @@ export { registerPayrollRunsIpc } from './ipc.ts'
 export { findMonthLeftOpen } from './left-open.ts'
 export { listMonthlyPayrollRunListItems } from './list.ts'
 export { persistMonthlyPayrollRun } from './persist.ts'
-export { hasPushedRunsWithoutFileResults, listPeriodPushFileResults } from './push-results.ts'
+export {
+  hasPushedRunsWithoutFileResults,
+  listPeriodPushFileResults,
+  noteBackpayByHand,
+} from './push-results.ts'
 export { remarkOnReviewedPay } from './reviewed-pay.ts'
 export { salaryImportHeaders } from './salary-import-headers.ts'
 export {

@@ -1,4 +1,5 @@
 import {
+  type BackpayRowKey,
   isBackpayFileKind,
   type PeriodPushFileResult,
   type PushFileResult,
@@ -15,7 +16,11 @@ import {
   transact,
   updateRow,
 } from '../../app/database/index.ts'
+import { notePush } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
+
+/** Marks a ledger row that was not uploaded: the clerk was sent to enter it. Stored, so it never changes. */
+const BY_HAND = '未上传，已提示到一体化手工录入'
 
 /** Keeps the outcome of one upload on its run, and the rows of a back-pay file in the ledger. */
 export async function recordMonthlyPayrollPushFileResult(id: number, given: unknown) {
@@ -38,9 +43,28 @@ export async function recordMonthlyPayrollPushFileResult(id: number, given: unkn
   })
 }
 
+/** What the clerk enters counts as pushed. "unknown" holds it back on a PC of an earlier version too. */
+export function noteBackpayByHand(
+  db: Connection,
+  period: Period,
+  file: Pick<PushFileResult, 'kind' | 'fileName' | 'rowKeys'>,
+) {
+  if (!file.rowKeys?.length) return
+  notePush()
+  const at = now().toISOString()
+  enterInLedger(db, period, { ...file, outcome: 'unknown', message: BY_HAND, at })
+}
+
+export function listBackpayNotedByHand({ year, month }: Period): BackpayRowKey[] {
+  return listLedgerResults(year, month)
+    .filter(({ message }) => message === BY_HAND)
+    .flatMap(({ rowKeys = [] }) => rowKeys)
+}
+
 /** The results of the month's runs, then the ledger, which also speaks for deleted runs. */
 export function listPeriodPushFileResults(year: number, month: number): PeriodPushFileResult[] {
-  return [...listRunResults(year, month), ...listLedgerResults(year, month)]
+  const ledger = listLedgerResults(year, month).filter(({ message }) => message !== BY_HAND)
+  return [...listRunResults(year, month), ...ledger]
 }
 
 /** Earlier versions pushed without keeping which files went. */

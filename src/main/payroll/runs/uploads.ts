@@ -1,4 +1,8 @@
-import { listBackpayByHand } from '../../../shared/payroll/runs/backpay-differences.ts'
+import { buildBackpayRowKey } from '../../../shared/payroll/outputs/backpay.ts'
+import {
+  backpayRowsOf,
+  listBackpayByHand,
+} from '../../../shared/payroll/runs/backpay-differences.ts'
 import { type BackpayRowKey, isBackpayFileKind } from '../../../shared/payroll/runs/push.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import {
@@ -10,7 +14,7 @@ import {
 import type { Period } from '../../../shared/periods.ts'
 import type { Connection, Row } from '../../app/database/index.ts'
 import { listDeletedRuns } from './deleted-runs.ts'
-import { listPeriodPushFileResults } from './push-results.ts'
+import { listBackpayNotedByHand, listPeriodPushFileResults } from './push-results.ts'
 import { mapMonthlyPayrollRunRow } from './run-row.ts'
 import { salaryImportHeaders } from './salary-import-headers.ts'
 
@@ -23,8 +27,9 @@ const WAS_PUSHED = `before_values ->> 'salary_push_status' <> 'not-pushed'
  */
 export function listMonthUploads(db: Connection, period: Period): MonthUploads {
   const ledger = listLedgerRows(period)
+  const noted = listBackpayNotedByHand(period)
   // Once back pay has gone up, the runs that never did tell whom the clerk was to enter by hand.
-  const isAnyAsked = Number(ledger.length > 0)
+  const isAnyAsked = Number(ledger.length + noted.length > 0)
   const runs = [
     ...listRuns(db, period, isAnyAsked),
     ...listDeletedRuns(db, period, isAnyAsked ? undefined : WAS_PUSHED),
@@ -33,7 +38,7 @@ export function listMonthUploads(db: Connection, period: Period): MonthUploads {
   const salary = runs.flatMap((run) => uploadedSalaryRowsOf(run, headers))
   return {
     salary: salary.sort((a, b) => a.at.localeCompare(b.at)),
-    backpay: collectBackpay(runs, ledger),
+    backpay: collectBackpay(runs, ledger, noted),
   }
 }
 
@@ -56,7 +61,11 @@ function listLedgerRows({ year, month }: Period): UploadedBackpayRow[] {
 }
 
 /** The first upload of a row wins: only a run tells its amounts. */
-function collectBackpay(runs: readonly MonthlyPayrollRun[], ledger: readonly UploadedBackpayRow[]) {
+function collectBackpay(
+  runs: readonly MonthlyPayrollRun[],
+  ledger: readonly UploadedBackpayRow[],
+  noted: readonly BackpayRowKey[],
+) {
   const byKey = new Map<BackpayRowKey, UploadedBackpayRow>()
   const add = (rows: readonly UploadedBackpayRow[]) => {
     for (const row of rows) {
@@ -71,5 +80,9 @@ function collectBackpay(runs: readonly MonthlyPayrollRun[], ledger: readonly Upl
     add(uploadedBackpayRowsOf(run))
   }
   add(ledger)
+  const sheets = inOrder.flatMap(({ reportSnapshot }) => reportSnapshot?.sheets ?? [])
+  const generated = new Map(backpayRowsOf(sheets).map((row) => [buildBackpayRowKey(row), row]))
+  for (const rowKey of noted.filter((key) => !byKey.has(key)))
+    byKey.set(rowKey, { rowKey, isCertain: true, byHand: generated.get(rowKey) })
   return [...byKey.values()]
 }

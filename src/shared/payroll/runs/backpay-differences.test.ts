@@ -57,6 +57,18 @@ for (const [what, uploaded, now, differences] of cases)
     assert.deepEqual(listBackpayDifferences([buildBackpaySheet(now)], uploads), differences)
   })
 
+test('whoever was to be entered by hand is named when his back pay has changed since', () => {
+  const uploads = [taxOf甲, 乙].map((byHand) => ({
+    rowKey: buildBackpayRowKey(byHand),
+    isCertain: true,
+    byHand,
+  }))
+  const now = buildBackpaySheet([taxOf甲, row('乙', { basicIncrease: 5050 })])
+  assert.deepEqual(listBackpayDifferences([now], uploads), [
+    '乙 补发工资应为 5,050.00、曾提示手工录入 5,000.00',
+  ])
+})
+
 test('where uploads may be missing, nobody is called missing; a doubt is told', () => {
   const retired: ReportRow = [ID_CARDS.丁, 3, '丁', '事业退休', 2025, 60, '', '']
   const sheets = [buildBackpaySheet([taxOf甲, 乙]), buildRetiredBackpaySheet([retired])]

@@ -91,9 +91,8 @@ function listHeldBackRows(
 }
 
 function describe(row: ReportRow, upload?: UploadedBackpayRow): string[] {
-  // Only the ledger remembers it, and that keeps no amounts.
-  if (upload && !upload.row) return []
-  const { row: before = [], byHand = before, isCertain = true } = upload ?? {}
+  // Of some uploads only the ledger tells, and that keeps no amounts.
+  const { row: before = upload ? row : [], byHand = before, isCertain = true } = upload ?? {}
   const items = ITEMS.flatMap(([name, kinds, sign]) => {
     const [due, there, asked] = [row, before, byHand].map(
       (cells) => sign * sumMoney(kinds.map((kind) => backpayAmount(cells, kind))),

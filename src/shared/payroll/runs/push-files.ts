@@ -83,10 +83,10 @@ export function explainBackpayDoubt(restoredAt: string, names: readonly string[]
 · 已经有的，或者有一部分的，点“不传补发”，其余文件照常推送；缺少的到一体化手工录入。`
 }
 
-/** Whoever was to be entered by hand, because his file was held back, would be paid twice. */
+/** Whoever was to be entered by hand, because his file did not go up, would be paid twice. */
 export function explainBackpayByHand(names: readonly string[]): string | undefined {
   if (!names.length) return undefined
-  return `${joinNames(names)}的补发补扣，本月已提示过到一体化手工录入，可能已经录入。补发在一体化里是累加的，为防止重复不自动上传；请到一体化核对本文件的全部人员，缺少的手工录入`
+  return `${joinNames(names)}的补发补扣，本月已提示过到一体化手工录入，可能已经录入。补发在一体化里是累加的，为防止重复不自动上传；请到一体化核对他们所在补发文件的全部人员，缺少的手工录入`
 }
 
 /** Only a close clears back pay in the tables: until then an earlier month's may still stand there. */

@@ -44,7 +44,10 @@ export interface UploadedBackpayRow {
   isCertain: boolean
   /** As uploaded; absent when neither a run nor the snapshot of a deleted one tells any more. */
   row?: ReportRow
-  /** Set where nothing was uploaded: what the clerk was asked to enter in the portal by hand. */
+  /**
+   * Set where nothing was uploaded: what the clerk was asked to enter in the portal by hand. With an empty
+   * `row` a generation has asked for it, beside an uploaded one; without any, a push that left out the file.
+   */
   byHand?: ReportRow
 }
 

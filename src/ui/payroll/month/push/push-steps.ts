@@ -85,10 +85,12 @@ async function buildSalaryPushSteps(
   run: MonthlyPayrollRun,
   label: string,
 ): Promise<Step[] | undefined> {
-  const { salaryFiles, retiredSalaryFiles, backpayFiles, backpayDoubt, warnings } =
-    await salaryApi.prepareMonthlyPayrollSalaryPush(run.id)
-  const isBackpayWanted = !backpayDoubt || (await askAboutBackpay(backpayDoubt))
+  const prepared = await salaryApi.prepareMonthlyPayrollSalaryPush(run.id)
+  const isBackpayWanted = !prepared.backpayDoubt || (await askAboutBackpay(prepared.backpayDoubt))
   if (isBackpayWanted === undefined) return undefined
+  const { salaryFiles, retiredSalaryFiles, backpayFiles, warnings } = isBackpayWanted
+    ? prepared
+    : await salaryApi.prepareMonthlyPayrollSalaryPush(run.id, true)
 
   function warn(text: string) {
     showToast('warning', text)
@@ -114,8 +116,7 @@ async function buildSalaryPushSteps(
   }
 
   function backpaySteps(file: BackpayPushFile): Step[] {
-    const { kind, salaryType, rowKeys } = file
-    const blockedReason = file.blockedReason ?? (isBackpayWanted ? '' : '已按选择不传')
+    const { kind, salaryType, rowKeys, blockedReason } = file
     const word = kind === 'backpay' ? '补发工资' : '退休补发'
     if (blockedReason) {
       warn(`${word}（${salaryType}）未自动上传：${blockedReason}`)
