@@ -17,9 +17,9 @@ import type {
 import { type Period, payrollPeriodKey } from '../../../shared/periods.ts'
 import { type Connection, getDatabase, transact } from '../../app/database/index.ts'
 import { renamePatiently, replaceFile, uniqueFilePathInDir } from '../../app/files.ts'
-import { isInsideBusinessRoots, isInsideOrEqual, tempRootPath } from '../../app/instance/index.ts'
+import { isInsideBusinessRoots } from '../../app/instance/index.ts'
 import { logFileOperation } from '../../worksheets/operations/index.ts'
-import { isFileOfVersion, listMonthlyPayrollSourceVersions } from '../sources/index.ts'
+import { isFileOfVersion, isOwnCopy, listMonthlyPayrollSourceVersions } from '../sources/index.ts'
 
 export interface Archive {
   batchId: number
@@ -123,10 +123,6 @@ export function copyWholeFile(source: string, target: string) {
 /** An earlier file of the month, or one that our own copy took the place of after a switch back. */
 function isStillInPlace({ filePath }: SourceFileVersion) {
   return isInsideBusinessRoots(filePath) && !isOwnCopy(filePath) && existsSync(filePath)
-}
-
-function isOwnCopy(filePath: string) {
-  return isInsideOrEqual(filePath, tempRootPath('source-versions'))
 }
 
 function listRunFiles(run: MonthlyPayrollRun): RunFile[] {

@@ -21,7 +21,7 @@ export { monthsWithoutSourceFile } from './set-aside.ts'
 export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'
 export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'
 export { isStillTitledForMonth } from './title-months.ts'
-export { hashSourceFile, isIntactCopy } from './version-copies.ts'
+export { hashSourceFile, isIntactCopy, isOwnCopy } from './version-copies.ts'
 export {
   listMonthlyPayrollSourceVersions,
   registerMonthlyPayrollSources,

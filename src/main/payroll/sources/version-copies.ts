@@ -12,7 +12,7 @@ import { now } from '../../app/clock.ts'
 import { guardDevIsolatedPath } from '../../app/development/index.ts'
 import { digestOfFile, sha256Hex } from '../../app/digests.ts'
 import { replaceFile } from '../../app/files.ts'
-import { tempRootPath } from '../../app/instance/index.ts'
+import { isInsideOrEqual, tempRootPath } from '../../app/instance/index.ts'
 
 export async function hashSourceFile(
   filePath: string,
@@ -35,7 +35,7 @@ export async function archiveSourceVersionCopy(
   if (sha256Hex(content) !== sha256)
     throw new Error(`“${sourceName}”在读取期间被改动，请保存并关闭该文件后重试`)
 
-  const folder = tempRootPath('source-versions', payrollPeriodKey(period), kind)
+  const folder = path.join(copiesFolder(), payrollPeriodKey(period), kind)
   await mkdir(folder, { recursive: true })
   const prefix = `${utcTimestamp(now(), '_', 2)}_${sha256.slice(0, 12)}`
   const name = withoutReservedSigns(receivedFileName(sourceName))
@@ -48,4 +48,12 @@ export async function archiveSourceVersionCopy(
 
 export async function isIntactCopy(archivePath: string, sha256: string): Promise<boolean> {
   return existsSync(archivePath) && (await hashSourceFile(archivePath)).sha256 === sha256
+}
+
+export function isOwnCopy(filePath: string): boolean {
+  return isInsideOrEqual(filePath, copiesFolder())
+}
+
+function copiesFolder() {
+  return tempRootPath('source-versions')
 }

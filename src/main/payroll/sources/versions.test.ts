@@ -87,6 +87,18 @@ test('the same content again changes nothing but a lost or altered copy', async 
   assert.deepEqual(runs(), [[null, 'success', 'failed']])
 })
 
+test('what is written into our own copy keeps the place in the folder', async () => {
+  await registerTax('X')
+  const [{ filePath, archivePath }] = versions()
+  const taxWorkbookPath = String(archivePath)
+  writeFileSync(taxWorkbookPath, 'Y')
+  await registerMonthlyPayrollSources({ ...MARCH, taxWorkbookPath }, PARSED)
+  assert.deepEqual(
+    versions().map((version) => version.filePath),
+    [filePath, filePath],
+  )
+})
+
 test('only the first declaration of a month leaves its run current', async () => {
   addRun()
   await register('socialSecurityWorkbookPath', 'X')

@@ -23,7 +23,12 @@ import {
 import { setModifiedTime } from '../../app/files.ts'
 import { markMonthlyPayrollRunsOutdatedWhere } from '../../worksheets/salary/index.ts'
 import { type ImportFile, setSourceFileAside } from './set-aside.ts'
-import { archiveSourceVersionCopy, hashSourceFile, isIntactCopy } from './version-copies.ts'
+import {
+  archiveSourceVersionCopy,
+  hashSourceFile,
+  isIntactCopy,
+  isOwnCopy,
+} from './version-copies.ts'
 import {
   collectMonthlyPayrollSourceEntries,
   type MonthlyPayrollSourceEntry,
@@ -114,6 +119,8 @@ async function registerSource(period: Period, entry: MonthlyPayrollSourceEntry) 
     }
     replaceCurrentVersions(db, period, kind)
     const row = { ...currentRowOf(entry), archive_path: archivePath, file_size: size }
+    // The tax was written into our own copy; the workbook still has its place in the folder.
+    if (current && isOwnCopy(filePath)) row.file_path = current.filePath
     if (known) updateRow(db, TABLE, known.id, row)
     else insertRow(db, TABLE, { ...period, kind, sha256, ...row })
     // A run from before the month's first declaration is completed by the next generation.
