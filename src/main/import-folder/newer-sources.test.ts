@@ -33,7 +33,9 @@ const MARCH = { 税款所属期起: '2025-03-01', 税款所属期止: '2025-03-3
 const JANUARY = { 税款所属期起: '2025-01-01', 税款所属期止: '2025-01-31' }
 const STRANGER = { 证件号码: inventIdCard(1970, 5), 姓名: '外人' }
 const FEES = { 所得项目: '劳务报酬', [OWED]: 160 }
+const MARCH_TITLE = '2025年3月工资表'
 const [{ idCard, name }] = inventSchoolHiredStaff()
+const HIRED = { 证件号码: idCard, 姓名: name, [OWED]: 25 }
 storeSchoolHiredMonth(business.db, '2025-02')
 let savedAt = Date.now() / 1000
 
@@ -93,10 +95,10 @@ test('a run without tax is told of the tax file of its month, and of no other', 
 })
 
 /** As a generation leaves it: the tax stands in the workbook. */
-async function makeRun(columns: Row = {}) {
+async function makeRun(columns: Row = {}, title?: string) {
   business.db.exec('DELETE FROM monthly_payroll_source_versions')
   const paths = {
-    salaryWorkbookPath: place('工资表.xlsx', salary({ tax: 15 })),
+    salaryWorkbookPath: place('工资表.xlsx', salary({ tax: 15, title })),
     socialSecurityWorkbookPath: place('社保.xlsx', declaration()),
     taxWorkbookPath: place('个税.xlsx', taxes({})),
   }
@@ -117,7 +119,7 @@ async function makeRun(columns: Row = {}) {
   return insertRow(business.db, 'monthly_payroll_runs', run)
 }
 
-const changes: [what: string, files: Record<string, Sheets>, named?: string][] = [
+const changes: [what: string, files: Record<string, Sheets>, named?: string, title?: string][] = [
   ['another tax', { '个税.xlsx': taxes({ [OWED]: 20 }) }, '个税文件“个税.xlsx”'],
   ['a tax in words', { '个税.xlsx': taxes({ [OWED]: '20元' }) }, '个税文件“个税.xlsx”'],
   ['a new tax file', { '个税(1).xlsx': taxes({ [OWED]: 20 }) }, '个税文件“个税(1).xlsx”'],
@@ -128,7 +130,7 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string][] =
   ],
   [
     'another tax of the school-hired staff',
-    { '个税.xlsx': taxes({}, { 证件号码: idCard, 姓名: name, [OWED]: 25 }) },
+    { '个税.xlsx': taxes({}, HIRED) },
     '个税文件“个税.xlsx”',
   ],
   ['a raise', { '工资表.xlsx': salary({ raise: 100 }) }, '工资表文件“工资表.xlsx”'],
@@ -142,7 +144,23 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string][] =
     { '工资表.xlsx': salary({ raise: 100, title: '2025年3月工资表' }) },
     '工资表文件“工资表.xlsx”',
   ],
+  [
+    'a raise in a copy of the workbook that is titled for the month',
+    { '2025年3月工资表-改.xlsx': salary({ raise: 100, title: MARCH_TITLE }) },
+    '工资表文件“2025年3月工资表-改.xlsx”',
+    MARCH_TITLE,
+  ],
   ['another declared amount', { '社保.xlsx': declaration(12) }, '社保文件“社保.xlsx”'],
+  [
+    'a new declaration, and the next month’s after it',
+    { '社保(1).xlsx': declaration(12), '社保(2).xlsx': declaration(14, 4) },
+    '社保文件“社保(1).xlsx”',
+  ],
+  [
+    'a new tax file, and the old one saved again',
+    { '个税(1).xlsx': taxes({ [OWED]: 20 }), '个税.xlsx': taxes({}) },
+    '个税文件“个税(1).xlsx”',
+  ],
 
   ['files that were only saved again', { '社保.xlsx': declaration(), '个税.xlsx': taxes({}) }],
   ['the workbook as it came, without tax', { '工资表.xlsx': salary() }],
@@ -155,8 +173,27 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string][] =
     },
   ],
   [
-    'another workbook and declaration beside them',
-    { '新工资表.xlsx': salary({ raise: 100 }), '社保(1).xlsx': declaration(12) },
+    'the next declaration in their place, with arrears',
+    { '社保.xlsx': { 汇总: [...declaration(12).汇总, ...declaration(14, 4).汇总.slice(1)] } },
+  ],
+  ['another workbook beside them', { '新工资表.xlsx': salary({ raise: 100 }) }],
+  [
+    'a copy of the workbook that becomes the next one',
+    { '4月工资表.xlsx': salary({ raise: 100, title: MARCH_TITLE }) },
+    undefined,
+    MARCH_TITLE,
+  ],
+  [
+    'parts of the declaration, and one for late registrations',
+    {
+      '养老.xlsx': { 汇总: declaration(12).汇总.slice(0, 3) },
+      '补报.xlsx': { 汇总: declaration(12).汇总.map((row, at) => (at ? row.with(6, 0) : row)) },
+    },
+  ],
+  ['a tax file that lacks somebody who owes tax', { '个税.xlsx': taxes(HIRED) }],
+  [
+    'the tax on the yearly bonus',
+    { '奖金.xlsx': taxes({ 所得项目: '全年一次性奖金收入', [OWED]: 20 }) },
   ],
   [
     'a tax file with a newcomer who owes nothing',
@@ -166,9 +203,9 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string][] =
   ['the tax on fees', { '劳务.xlsx': taxes(FEES) }],
   ['the tax of others', { '校外.xlsx': taxes({ ...STRANGER, [OWED]: 160 }) }],
 ]
-for (const [what, files, named] of changes)
+for (const [what, files, named, title] of changes)
   test(`before a push, ${what}: ${named ? 'asked about' : 'nothing is asked'}`, async () => {
-    const run = await makeRun()
+    const run = await makeRun({}, title)
     assert.equal(await explainNewerSources(run), null)
     for (const [name, sheets] of Object.entries(files)) place(name, sheets)
     const explained = await explainNewerSources(run)
@@ -176,7 +213,7 @@ for (const [what, files, named] of changes)
     else assert.equal(explained, null)
   })
 
-test('after the close, only a tax file that came later is asked about', async () => {
+test('after the close, only lists that came later are asked about', async () => {
   const run = await makeRun({ archived_at: '2025-03-31' })
   const [wrongTax, workbook] = [taxes({ [OWED]: 99 }), salary({ raise: 100 })]
   rmSync(importFolderPath('个税.xlsx'))
@@ -185,6 +222,8 @@ test('after the close, only a tax file that came later is asked about', async ()
   assert.equal(await explainNewerSources(run), null)
   place('个税.xlsx', taxes({ [OWED]: 20 }))
   assert.match(`${await explainNewerSources(run)}`, /^个税文件“个税.xlsx”在.*请先反月结/)
+  place('社保.xlsx', declaration(12))
+  assert.match(`${await explainNewerSources(run)}`, /^社保文件“社保.xlsx”、个税文件“个税.xlsx”在/)
 })
 
 test('before a push, a run that the other PC has made, or that is outdated: nothing is asked', async () => {
@@ -199,12 +238,33 @@ test('before a push, a run that the other PC has made, or that is outdated: noth
   }
 })
 
-test('before a push, a file that was set aside by a switch back: nothing is asked', async () => {
+test('before a push, a file that was set aside by a switch back: asked about once it has changed', async () => {
   const run = await makeRun()
-  const [{ id }] = business.db.all<{ id: number }>(
-    `SELECT id FROM monthly_payroll_source_versions WHERE kind = 'tax'`,
+  const [{ id, copy }] = business.db.all<{ id: number; copy: string }>(
+    `SELECT id, archive_path AS copy FROM monthly_payroll_source_versions WHERE kind = 'salary'`,
   )
-  place('个税.xlsx', taxes({ [OWED]: 20 }))
+  place('工资表.xlsx', salary({ raise: 100 }))
   await switchToSourceVersion(id, importFolderPath())
+  business.db.run('UPDATE monthly_payroll_runs SET source_salary_path = ? WHERE id = ?', [
+    copy,
+    run,
+  ])
   assert.equal(await explainNewerSources(run), null)
+  place('工资表.xlsx', salary({ raise: 70 }))
+  assert.match(`${await explainNewerSources(run)}`, /^工资表文件“工资表.xlsx”在/)
+})
+
+test('before a push, a tax file that was given up for a new one: not asked about when saved again', async () => {
+  const run = await makeRun()
+  const taxWorkbookPath = place('个税(1).xlsx', taxes({ [OWED]: 20 }))
+  await registerMonthlyPayrollSources(
+    { year: 2025, month: 3, taxWorkbookPath },
+    { tax: await parseTaxWorkbook(taxWorkbookPath) },
+  )
+  const sql = 'UPDATE monthly_payroll_runs SET source_tax_path = ?, is_outdated = 0 WHERE id = ?'
+  business.db.run(sql, [taxWorkbookPath, run])
+  place('个税.xlsx', taxes({}))
+  assert.equal(await explainNewerSources(run), null)
+  place('个税(2).xlsx', taxes({}))
+  assert.match(`${await explainNewerSources(run)}`, /^个税文件“个税\(2\).xlsx”在/)
 })

@@ -2,10 +2,9 @@
 
 import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { formatMoneyZh, roundMoney } from '../../shared/money.ts'
+import { formatMoneyZh, roundMoney, sumMoney } from '../../shared/money.ts'
 import { applyTaxToParsedSalary } from '../../shared/payroll/month/salary-summary.ts'
 import type { MonthlyPayrollRun } from '../../shared/payroll/runs/runs.ts'
-import type { ResolvedSources } from '../../shared/payroll/sources/resolved-sources.ts'
 import { rangeIsExactlyMonth } from '../../shared/payroll/sources/source-periods.ts'
 import {
   type ParsedTaxFile,
@@ -15,12 +14,13 @@ import {
   sourceVersionKindLabel,
   taxAmountsByIdCard,
 } from '../../shared/payroll/sources/sources.ts'
-import { isListOfFees } from '../../shared/payroll/sources/tax-lines.ts'
+import { isListOfSalaries } from '../../shared/payroll/sources/tax-lines.ts'
 import { monthBefore, payrollPeriodKey } from '../../shared/periods.ts'
 import { getDatabaseSync } from '../app/database/index.ts'
 import { getMonthlyPayrollRunById } from '../payroll/runs/index.ts'
 import {
   hashSourceFile,
+  isAlsoTitledForMonth,
   isIntactCopy,
   isStillTitledForMonth,
   listMonthlyPayrollSourceVersions,
@@ -30,7 +30,7 @@ import {
 import { loadSchoolHireLedger, readSocialDeclarationWorkbook } from '../payroll/split/index.ts'
 import { buildActiveIdCardResolver, loadSalaryTablePeople } from '../payroll/tables/index.ts'
 import { describeFile, type FolderFile } from './files.ts'
-import { findMonthSources } from './sources.ts'
+import { listMonthFiles, type MonthFiles } from './sources.ts'
 
 /** Where a run names the file of each kind that it was made from. */
 const OWN_FILES = {
@@ -39,177 +39,199 @@ const OWN_FILES = {
   tax: 'sourceTaxPath',
 } as const
 
-/** What the month is paid by; nothing in a file that holds nothing of it. */
+/** By person, or by item of the declaration, which has a number of people. */
+type Amounts = Map<string, { amount: number | string; headcount?: number }>
+
+/** What the month is paid by; nothing in a list of another month. */
 const READ_AMOUNTS: Record<
   SourceVersionKind,
-  (filePath: string, month: string) => Promise<unknown>
+  (filePath: string, month: string) => Promise<Amounts | undefined>
 > = {
   /** Before tax: that follows the tax file, and the program itself writes it into the workbook. */
   async salary(filePath) {
     const workbook = await parseSalaryWorkbook(filePath)
     const beforeTax = applyTaxToParsedSalary(workbook, {}, { clearTaxWhenMissing: true })
     const people = [...beforeTax.activePeople, ...beforeTax.survivorPeople]
-    return new Set(
-      people.map(({ idCard, values }) =>
-        JSON.stringify([idCard, Object.values({ ...values, 序号: 0 }).map(roundMoney)]),
-      ),
+    return new Map(
+      people.map(({ idCard, values }) => {
+        const amounts = Object.values({ ...values, 序号: 0 }).map(roundMoney)
+        return [idCard, { amount: amounts.join(' ') }]
+      }),
     )
   },
-  /** As it is split and booked, by 应补（退）费额. */
+  /** As it is split and booked, by 应补（退）费额. Arrears stand beside the month's own lines. */
   async social(filePath, month) {
-    const { rows } = await readSocialDeclarationWorkbook(filePath)
+    const { rows, periods } = await readSocialDeclarationWorkbook(filePath)
+    if (periods.at(-1) !== month) return undefined
     const ofMonth = rows.filter((row) => row.periodStart === month && row.periodEnd === month)
-    const items = ofMonth.map((row) => `${row.unitCode} ${row.itemName} ${row.amount}`)
-    return items.length ? items.sort() : undefined
+    const items = Map.groupBy(ofMonth, (row) => `${row.unitCode} ${row.itemName}`)
+    return new Map(
+      Array.from(items, ([item, lines]) => {
+        const amount = sumMoney(lines.map((line) => line.amount))
+        return [item, { amount, headcount: lines[0].headcount }]
+      }),
+    )
   },
   async tax(filePath, month) {
     const tax = await parseTaxWorkbook(filePath)
     const taxedMonth = monthBefore(month)
     const [period, another] = tax.periods
     const isOfMonth = period && !another && rangeIsExactlyMonth(period, taxedMonth)
-    return isOfMonth && !isListOfFees(tax) ? taxesOfStaff(tax, taxedMonth) : undefined
+    return isOfMonth && isListOfSalaries(tax) ? taxesOfStaff(tax, taxedMonth) : undefined
   },
 }
 
-/** By version and file as it was: to read two workbooks takes seconds on a slow PC. */
-const knownComparisons = new Map<string, Promise<boolean | undefined>>()
+/** By versions and file as it was: to read two workbooks takes seconds on a slow PC. */
+const knownComparisons = new Map<string, Promise<boolean>>()
 
 interface ChangedFile {
   kind: SourceVersionKind
-  path: string
+  file: FolderFile
 }
 
 /** Why the run must be made again before it is pushed; nothing for one that is up to date. */
 export async function explainNewerSources(runId: number): Promise<string | null> {
   const run = getMonthlyPayrollRunById(runId)
   if (!run || run.isOutdated) return null
-  const sources = await findMonthSources(payrollPeriodKey(run))
+  const files = await listMonthFiles(payrollPeriodKey(run))
   const wayOn = run.archivedAt ? '先反月结，再重新点“工资报账”' : '先重新点“工资报账”'
 
-  const missingTax = await findMissingTax(run, sources)
+  const missingTax = await findMissingTax(run, files.tax)
   if (missingTax)
-    return `这份报表生成时还没有个税文件，工资没有扣个税；现在已有${missingTax.text}。${warnOfNewer([missingTax], sources)}请${wayOn}，然后推送新的报表，否则工资会不扣个税就送审发放。`
-  const corrected = await listCorrectedFiles(run, sources)
+    return `这份报表生成时还没有个税文件，工资没有扣个税；现在已有${missingTax.text}。${warnOfNewer([missingTax], files)}请${wayOn}，然后推送新的报表，否则工资会不扣个税就送审发放。`
+  const corrected = await listCorrectedFiles(run, files)
   if (!corrected.length) return null
-  return `${corrected.map(nameOf).join('、')}在这份报表生成以后改过或换过，报表里还是原来的金额。${warnOfNewer(corrected, sources)}请${wayOn}，然后推送新的报表，否则会按原来的金额送审、付款和记账。`
+  return `${corrected.map(nameOf).join('、')}在这份报表生成以后改过或换过，报表里还是原来的金额。${warnOfNewer(corrected, files)}请${wayOn}，然后推送新的报表，否则会按原来的金额送审、付款和记账。`
 }
 
 /** The generation takes the newest of a kind: the next month's workbook, say, or a tax file on fees. */
-function warnOfNewer(changed: readonly ChangedFile[], sources: ResolvedSources) {
-  const newer = changed.flatMap(({ kind, path }) =>
-    path === sources[kind].path ? [] : `“${sources[kind].name}”`,
+function warnOfNewer(changed: readonly ChangedFile[], files: MonthFiles) {
+  const newer = changed.flatMap(({ kind, file }) =>
+    files[kind].slice(0, files[kind].indexOf(file)).map(({ path }) => `“${basename(path)}”`),
   )
-  return newer.length
-    ? `“数据导入”文件夹里的${newer.join('、')}会代替它；如果不是本月工资用的，请先移出。`
-    : ''
+  return newer.length ? `“数据导入”文件夹里的${newer.join('、')}会代替它，要先移出。` : ''
 }
 
-async function findMissingTax(run: MonthlyPayrollRun, sources: ResolvedSources) {
+async function findMissingTax(run: MonthlyPayrollRun, files: readonly FolderFile[]) {
   // Its paths tell nothing of a run that has come from the other PC.
   const wasMissing = run.reportSnapshot?.reconciliation?.checks.some(
     ({ key, status }) => key === 'backpay-tax-total' && status === 'not_run',
   )
-  for (const path of wasMissing ? taxFilesOf(sources) : []) {
-    const stored = await describeFile(path)
+  const taxedMonth = monthBefore(payrollPeriodKey(run))
+  for (const file of wasMissing ? files : []) {
     // One that was saved before the taxed month can't hold its tax, nor can the older ones after it.
-    if (!stored || stored.modifiedMs < +new Date(run.year, run.month - 2, 1)) return undefined
-    const file: ChangedFile = { kind: 'tax', path }
+    if (file.modifiedMs < +new Date(run.year, run.month - 2, 1)) return undefined
+    const found = { kind: 'tax', file } as const
     // What is wrong with an unreadable one, the next generation will say.
-    const tax = await parseTaxWorkbook(path).catch(() => undefined)
-    if (!tax) return { ...file, text: nameOf(file) }
-    if (isOwedIn(payrollPeriodKey(run), tax))
-      return { ...file, text: `${nameOf(file)}，税额合计 ${formatMoneyZh(tax.totalTax)} 元` }
+    const tax = await parseTaxWorkbook(file.path).catch(() => undefined)
+    if (!tax) return { ...found, text: nameOf(found) }
+    const isOfMonth = tax.periods.some((range) => rangeIsExactlyMonth(range, taxedMonth))
+    const taxes = taxesOfStaff(tax, taxedMonth)
+    if (!isOfMonth || !isListOfSalaries(tax) || !taxes.size) continue
+    return paidIn(taxes).size
+      ? { ...found, text: `${nameOf(found)}，税额合计 ${formatMoneyZh(tax.totalTax)} 元` }
+      : undefined
   }
   return undefined
 }
 
-function isOwedIn(month: string, tax: ParsedTaxFile) {
-  return (
-    !isListOfFees(tax) &&
-    tax.periods.some((range) => rangeIsExactlyMonth(range, monthBefore(month))) &&
-    tax.rows.some(({ taxAmount }) => taxAmount)
-  )
-}
-
 /** The run is up to date, so it was made from the current versions. */
-async function listCorrectedFiles(run: MonthlyPayrollRun, sources: ResolvedSources) {
+async function listCorrectedFiles(run: MonthlyPayrollRun, files: MonthFiles) {
   const versions = listMonthlyPayrollSourceVersions(getDatabaseSync(), run)
   const corrected: ChangedFile[] = []
-  for (const version of versions.filter(({ status }) => status === 'current')) {
-    const path = await findCorrection(run, version, sources)
-    if (path) corrected.push({ kind: version.kind, path })
+  for (const used of versions.filter(({ status }) => status === 'current')) {
+    const file = await findCorrection(run, used, versions, files[used.kind])
+    if (file) corrected.push({ kind: used.kind, file })
   }
   return corrected
 }
 
-/**
- * Only a tax file says its month itself, and it is mostly corrected by a new download. Any other file
- * beside the run's own may be another month's, as may one that takes its place after the close.
- */
+/** The newest file of the month that holds other amounts than the one in use. */
 async function findCorrection(
   run: MonthlyPayrollRun,
-  version: SourceFileVersion,
-  sources: ResolvedSources,
-): Promise<string | undefined> {
-  const { kind } = version
-  const copy = await describeFile(version.archivePath ?? '')
-  // After a switch back the month goes on with our copy, whatever lies in the folder.
-  if (!copy || sources[kind].path === copy.path) return undefined
-  const ownPath = run.archivedAt ? null : run[OWN_FILES[kind]]
-  for (const path of kind === 'tax' ? taxFilesOf(sources) : [ownPath ?? '']) {
-    const file = await describeFile(path)
-    if (!file || (path !== ownPath && file.modifiedMs <= copy.modifiedMs)) return undefined
-    const isCorrection = await compareWithVersion(version, file, copy)
-    if (isCorrection !== undefined) return isCorrection ? path : undefined
+  used: SourceFileVersion,
+  versions: readonly SourceFileVersion[],
+  files: readonly FolderFile[],
+) {
+  // After the close, next month's workbook may lie in its place, under the same title.
+  if (used.kind === 'salary' && (run.archivedAt || run.dataSourceMode === 'integrated'))
+    return undefined
+  const copy = await describeFile(used.archivePath ?? '')
+  if (!copy) return undefined
+  const ownPath = run[OWN_FILES[used.kind]]
+  for (const file of files) {
+    // After a switch back the run names our own copy, and the version the place in the folder.
+    const isInPlace = !run.archivedAt && [ownPath, used.filePath].includes(file.path)
+    if (!isInPlace && file.modifiedMs <= copy.modifiedMs) continue
+    // Saved again, a file that was given up for the one in use still holds what it held then.
+    const givenUp = versions.filter(
+      ({ filePath }) => filePath === file.path && filePath !== ownPath,
+    )
+    if (await compareOnce([used, ...givenUp], file, isInPlace)) return file
   }
   return undefined
 }
 
-/** The newest first. */
-function taxFilesOf({ tax, furtherTaxPaths }: ResolvedSources): string[] {
-  return tax.path ? [tax.path, ...furtherTaxPaths] : []
+function nameOf({ kind, file }: ChangedFile) {
+  return `${sourceVersionKindLabel(kind)}文件“${receivedFileName(basename(file.path))}”`
 }
 
-function nameOf({ kind, path }: ChangedFile) {
-  return `${sourceVersionKindLabel(kind)}文件“${receivedFileName(basename(path))}”`
-}
-
-/** Whether the file has other amounts; nothing where it holds none of the month. */
-function compareWithVersion(version: SourceFileVersion, file: FolderFile, copy: FolderFile) {
-  const key = [payrollPeriodKey(version), version.sha256, file.signature, file.path].join(' ')
-  const comparison = knownComparisons.get(key) ?? hasOtherAmounts(version, file.path, copy.path)
+function compareOnce(known: SourceFileVersion[], file: FolderFile, isInPlace: boolean) {
+  const key = JSON.stringify([known, file, isInPlace])
+  const comparison = knownComparisons.get(key) ?? isCorrection(known, file.path, isInPlace)
   knownComparisons.set(key, comparison)
   return comparison.catch((error) => {
     // Gone or held by another program for the moment. The page does not count such a file either.
     console.warn(`“${file.path}”没有与生成报表时的版本比较`, error)
     knownComparisons.delete(key)
-    return undefined
+    return false
   })
 }
 
-async function hasOtherAmounts(version: SourceFileVersion, path: string, copy: string) {
-  const { kind, sha256 } = version
-  if ((await hashSourceFile(path)).sha256 === sha256 || !(await isIntactCopy(copy, sha256)))
-    return false
-  const read = (file: string) => READ_AMOUNTS[kind](file, payrollPeriodKey(version))
-  // An unreadable one has been changed too, and the next generation will say what is wrong with it.
+async function isCorrection(known: SourceFileVersion[], path: string, isInPlace: boolean) {
+  const [{ kind, archivePath, sha256, ...period }, ...givenUp] = known
+  const digest = (await hashSourceFile(path)).sha256
+  if (known.some((version) => version.sha256 === digest)) return false
+  if (!archivePath || !(await isIntactCopy(archivePath, sha256))) return false
+  const isTitled = isInPlace ? isStillTitledForMonth : isAlsoTitledForMonth
+  if (kind === 'salary' && !(await isTitled(path, archivePath, period))) return false
+
+  const read = (file: string | null) => READ_AMOUNTS[kind](file ?? '', payrollPeriodKey(period))
+  // An unreadable one in its place has been changed too, and the next generation will say what is wrong.
   const amounts = await read(path).catch(() => null)
-  if (amounts === undefined) return undefined
-  if (isDeepStrictEqual(amounts, await read(copy))) return false
-  return kind !== 'salary' || isStillTitledForMonth(path, copy, version)
+  if (!amounts) return amounts === null && isInPlace
+  const used = await read(archivePath)
+  if (!used || !canReplace(kind, used, amounts)) return false
+  const earlier = givenUp.map((version) => read(version.archivePath).catch(() => undefined))
+  return [used, ...(await Promise.all(earlier))].every(
+    (held) => !held || !isDeepStrictEqual(paidIn(held), paidIn(amounts)),
+  )
 }
 
-/** School-hired staff included. Nothing where the list names none of them: it may be that of others. */
-function taxesOfStaff(tax: ParsedTaxFile, taxedMonth: string) {
+/** Not a part of the one in use, nor another unit's. From a workbook some people may have gone. */
+function canReplace(kind: SourceVersionKind, used: Amounts, amounts: Amounts) {
+  const paid = [...paidIn(used).keys()]
+  const lost = paid.filter((key) => {
+    // A declaration of late registrations has the same items, for a few people.
+    const [before, now] = [used, amounts].map((all) => all.get(key)?.headcount ?? 1)
+    return !amounts.has(key) || 2 * now < before
+  })
+  return lost.length <= (kind === 'salary' ? paid.length / 2 : 0)
+}
+
+function paidIn(amounts: Amounts) {
+  const paid = Array.from(amounts, ([key, { amount }]) => [key, amount] as const)
+  return new Map(paid.filter(([, amount]) => amount))
+}
+
+/** School-hired staff included. The list may be that of others. */
+function taxesOfStaff(tax: ParsedTaxFile, taxedMonth: string): Amounts {
   const resolveIdCard = buildActiveIdCardResolver()
   const schoolHired = loadSchoolHireLedger(taxedMonth)?.rows ?? []
-  const staff = new Set(
-    [...loadSalaryTablePeople('在职工资'), ...schoolHired].map(({ idCard }) =>
-      resolveIdCard(idCard),
-    ),
-  )
+  const people = [...loadSalaryTablePeople('在职工资'), ...schoolHired]
+  const staff = new Set(people.map(({ idCard }) => resolveIdCard(idCard)))
   const taxes = Object.entries(taxAmountsByIdCard(tax))
-    .map(([idCard, amount]) => [resolveIdCard(idCard), amount] as const)
+    .map(([idCard, amount]) => [resolveIdCard(idCard), { amount }] as const)
     .filter(([idCard]) => staff.has(idCard))
-  return taxes.length ? new Map(taxes.filter(([, amount]) => amount)) : undefined
+  return new Map(taxes)
 }

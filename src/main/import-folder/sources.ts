@@ -108,6 +108,20 @@ export async function findMonthSources(monthKey: string): Promise<ResolvedSource
   return resolveSources(monthKey, versions, detected)
 }
 
+export type MonthFiles = Record<SourceVersionKind, FolderFile[]>
+
+/** The files in the folder that the month could be made from, of which it takes the first of a kind. */
+export async function listMonthFiles(monthKey: string): Promise<MonthFiles> {
+  const files = await sortByKind(await listWatchFolderWorkbooks(importFolderPath()))
+  const listKind = (kind: SourceVersionKind) => {
+    const found = files.get(kind) ?? []
+    // The version that was preferred to a file was preferred to all older ones too.
+    const setAside = found.findIndex((file) => monthsWithout(kind, file).includes(monthKey))
+    return setAside < 0 ? found : found.slice(0, setAside)
+  }
+  return { salary: listKind('salary'), social: listKind('social'), tax: listKind('tax') }
+}
+
 /** 切回: the version takes the place of the file that counts in the folder now. */
 export async function switchToSourceVersion(
   id: number,

@@ -20,7 +20,7 @@ export { isFileOfVersion } from './same-source.ts'
 export { monthsWithoutSourceFile } from './set-aside.ts'
 export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'
 export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'
-export { isStillTitledForMonth } from './title-months.ts'
+export { isAlsoTitledForMonth, isStillTitledForMonth } from './title-months.ts'
 export { hashSourceFile, isIntactCopy, isOwnCopy } from './version-copies.ts'
 export {
   listMonthlyPayrollSourceVersions,

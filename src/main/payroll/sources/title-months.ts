@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { ACTIVE_SHEET_NAME } from '../../../shared/payroll/sources/sources.ts'
 import { monthsNamedIn, monthWordsIn } from '../../../shared/payroll/sources/title-months.ts'
@@ -34,6 +35,21 @@ export async function isStillTitledForMonth(
     isDeepStrictEqual(words, earlierWords) ||
     (await readTitleMonths(workbookPath)).some((named) => samePeriod(named, month))
   )
+}
+
+/**
+ * Whether a workbook beside the month's own is of that month too: only where both titles say so. Next
+ * month's begins as a copy, whose file name is changed first.
+ */
+export async function isAlsoTitledForMonth(
+  workbookPath: string,
+  ownCopy: string,
+  month: Period,
+): Promise<boolean> {
+  const isNamed = (months: Period[]) => months.some((named) => samePeriod(named, month))
+  const monthsOfName = monthsNamedIn(`${month.year}年${path.basename(workbookPath)}`)
+  if (monthsOfName.length && !isNamed(monthsOfName)) return false
+  return (await Promise.all([workbookPath, ownCopy].map(readTitleMonths))).every(isNamed)
 }
 
 async function readCellsAboveTable(workbookPath: string) {
