@@ -169,9 +169,8 @@ function changesOf(own: AmountCell, others: AmountCell[], line: AmountLine): num
   const isCut = isPaid(own) || others.some((it) => amountIn(it) > amountIn(own))
   const cuts = line.filter(({ kind }) => kind === 'cut').map((it) => Math.abs(amountIn(it)))
   const left = amountIn(own) - sum(cuts)
-  const isLeft = (it: AmountCell) =>
-    it !== own && mayBeDue(it) && it.value && isSame(amountIn(it), left)
-  const from = own.kind !== 'withTax' && line.some(isLeft) ? 0 : line.indexOf(own)
+  const hasLeft = own.kind !== 'withTax' && others.some((it) => isSame(amountIn(it), left))
+  const from = hasLeft ? 0 : line.indexOf(own)
   return line.slice(from).map((it) => {
     if (it.kind === 'cut') return isCut ? 0 : -Math.abs(amountIn(it))
     return it.kind === 'tax' && own.kind === 'withoutTax' ? amountIn(it) : 0
