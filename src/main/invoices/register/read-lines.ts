@@ -252,7 +252,8 @@ function textsOfLine(register: RegisterSheet, row: number): Record<string, strin
   const texts = columns.map((column) => {
     const index = placeInLine(register, row, column)
     const text = String(rows[row]?.[index] ?? values[row]?.[index] ?? '')
-    return [column, text.replaceAll('\u00a0', ' ').trim()]
+    // A dash only fills the cell.
+    return [column, /^[\s/\p{Pd}]*$/u.test(text) ? '' : text.replaceAll('\u00a0', ' ').trim()]
   })
   return withoutEmptyMembers(Object.fromEntries(texts))
 }

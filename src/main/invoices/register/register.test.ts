@@ -409,7 +409,7 @@ test('a remark makes no total of a bill, but it may say that there is nothing to
   )
 })
 
-test('同上 stands for the text of the bill above, but for no amount', async () => {
+test('同上 stands for the text of the bill above, but for no amount, and a dash for nothing', async () => {
   const lines = [
     ['同上', '办公费', 20250305, 5],
     ['澄岭书店', '办公费', 20250305, 10],
@@ -418,6 +418,7 @@ test('同上 stands for the text of the bill above, but for no amount', async ()
     ['同 上', '——〃——', '同前', 40],
     ['同上', '同上', '同上', '同上'],
     ['同上书店', '同上', '同上', 50],
+    ['-', '办公费', 20250305, 60],
   ]
   const header = ['收款人', '记账科目', '开票日期', '金额']
   const workbook = await readWorkbookBuffer(registerBytes(lines, header))
@@ -438,7 +439,7 @@ test('同上 stands for the text of the bill above, but for no amount', async ()
   )
   assert.deepEqual(
     incompleteLines?.map(({ rowNumber }) => rowNumber),
-    [2, 7],
+    [2, 7, 9],
   )
 })
 
