@@ -47,7 +47,7 @@ export interface RegisterImportCounts {
   sheetName?: string
   /** Other sheets that list invoices too, one for each month perhaps. They are not imported. */
   furtherSheets?: string[]
-  /** Tables with other columns below it, each with its header's row and names. Nor are they imported. */
+  /** Tables below it with other columns, or already paid, by their first row. Nor are they imported. */
   furtherTables?: RegisterLineIssue[]
   /** Why nothing was imported. */
   reason?: string

@@ -60,18 +60,21 @@ export function namesColumn(name: string): boolean {
   return readTextHeader(name, 0) !== undefined || isAmountName(name)
 }
 
-/** Of a table further down: a bill has numbers, and neither 备注 nor 开票日期 for a text. */
+/** Of a table further down. A line for signatures may have 审批 and 日期, but no 金额. */
 export function isHeaderRow(cells: readonly (string | null)[]): boolean {
   if (cells.some((cell) => /^(?!其中)[^（(]*[\d:：]/.test(cell ?? ''))) return false
   const names = cells.map(withoutBlanks)
   const isText = (name: string) =>
-    TEXT_COLUMN_NAMES.includes(readTextHeader(name, 0)?.header ?? '') || name.endsWith('日期')
-  return names.some(isText) && readAmountNames(names).some(isAmount)
+    /^(..)?日期$/.test(name) || TEXT_COLUMN_NAMES.includes(readTextHeader(name, 0)?.header ?? '')
+  return names.some(isText) && names.some((name) => /额|[合总]计|总价|[应实][发付]/.test(name))
 }
 
-/** An amount may have another name, and so may a text that nothing depends on. */
+/** An amount may have another name, and so may a text that nothing depends on; but none has moved. */
 export function hasSameColumns(names: string[], others: string[]): boolean {
-  return names.every((name, at) => !name || columnOf(name) === columnOf(others[at] ?? ''))
+  return names.every((name, at) => {
+    if (!name || name === others[at]) return true
+    return !others.includes(name) && columnOf(name) === columnOf(others[at] ?? '')
+  })
 }
 
 function columnOf(name: string): TextColumn | AmountKind | undefined {

@@ -6,9 +6,14 @@ import { INVOICE_OPEN } from '../../../shared/reimbursement/ledger.ts'
 import type { TableRow } from '../../../shared/reimbursement/tables.ts'
 import { withoutBlanks } from '../../../shared/text.ts'
 import type { Workbook } from '../../workbooks/index.ts'
-import { furtherTablesOf, type RowRange } from './further-tables.ts'
+import { furtherTablesOf } from './further-tables.ts'
 import { type RegisterLine, readRegisterLines } from './read-lines.ts'
-import { detectInvoiceWorkbookSheet, type RegisterSheet, sheetsNamedAsRegister } from './sheet.ts'
+import {
+  detectInvoiceWorkbookSheet,
+  type RegisterSheet,
+  type RowRange,
+  sheetsNamedAsRegister,
+} from './sheet.ts'
 
 export interface RegisterLines extends Omit<RegisterImportCounts, 'importedCount'> {
   /** The invoices of the lines that can be imported. */

@@ -9,7 +9,6 @@ import { readNumber } from '../../../shared/numbers.ts'
 import { isTotalLabel, toTrimmedText, withoutBlanks } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { cellValue, excelCellToValue, hasLostDigits } from '../../workbooks/index.ts'
-import type { RowRange } from './further-tables.ts'
 import type { TextColumn } from './header.ts'
 import {
   type AmountCell,
@@ -18,7 +17,7 @@ import {
   isAmount,
   type Payment,
 } from './payments.ts'
-import { placeInLine, type RegisterSheet } from './sheet.ts'
+import { placeInLine, type RegisterSheet, type RowRange } from './sheet.ts'
 import { isSumOfLines, paymentsOf } from './totals.ts'
 
 export interface RegisterLine {
@@ -51,8 +50,8 @@ const DITTO = /^[-—]*(同[上前]|ditto|[〃″“”"＂'‘’↓…]+)[-—
 
 /** Where it stands in place of an amount, the one beside it need not be due. */
 const OPEN_AMOUNT = /#|[待未][审核定]|不[予同]|退回/
-/** A remark, or a column of its own, says that there is nothing to pay. */
-const SETTLED = /作废|冲红|红冲|暂[不缓]|付讫|已(支付|预?付|打款|汇款|转账|报销)/
+/** A remark, a column of its own or a table's title says that there is nothing to pay. */
+export const SETTLED = /作废|冲红|红冲|暂[不缓]|付讫|已经?(支付|预?付|打款|汇款|转账|报销)/
 
 /** Without header and blank rows, totals, rows that belong to the bill above, and further tables. */
 export function readRegisterLines(found: RegisterSheet, tables: RowRange[]): RegisterLine[] {

@@ -457,26 +457,46 @@ test('a dash is no empty amount, whatever stands below the bills', async () => {
   )
 })
 
-test('below a header with other columns no line is read, and the table is named', async () => {
-  const header = ['收款单位', '支出科目', '发票日期', '金额', '备注']
+test('tables below that have other columns or are paid are named instead of read', async () => {
+  const header = ['收款单位', '支出科目', '发票日期', '应发金额', '实发金额', '备注']
+  const bill = (amount: number, remark = '') => {
+    return ['澄岭书店', '办公费', 20250305, amount, amount, remark]
+  }
   const lines = [
-    ['全称', '见预算', '开票日期', '小写金额', '可不填'],
-    ['澄岭书店', '办公费', 20250305, 10],
-    ['收款人', '支出 科目', '发票\n日期', '金额（元）', '说明'],
-    ['澄岭书店', '办公费', 20250306, 20],
-    ['已经付清，备查'],
-    ['供货商', '品种', '发票日期', '金额'],
-    ['澄岭粮店', '大米', 20250307, 30],
+    [1, 2, 3, 4, 5, 6],
+    ['全称', '见预算', '开票日期', '小写金额', '小写金额', '可不填'],
+    bill(10),
+    ['收款人', '支出 科目', '发票\n日期', '应发金额（元）', '实发金额', '说明'],
+    bill(20),
+    ['审批', '', '日期'],
+    bill(30, '已付款'),
     header,
-    ['澄岭书店', '办公费', 20250308, 40],
+    bill(40),
+    ['以下已经付清'],
+    header,
+    bill(50),
+    ['四月发票'],
+    header,
+    bill(60),
+    ['说明：已付款的不在此列'],
+    header,
+    bill(70),
+    ['供货商', '品种', '发票日期', '金额'],
+    ['澄岭粮店', '大米', 20250307, 80],
+    header.with(3, '实发金额').with(4, '应发金额'),
+    bill(90),
   ]
   const workbook = await readWorkbookBuffer(registerBytes(lines, header))
   const { rows, furtherTables } = extractInvoiceWorkbookRows(workbook)
   assert.deepEqual(
     rows.map(({ pay_amount }) => pay_amount),
-    [10, 20, 40],
+    [10, 20, 40, 60, 70],
   )
-  assert.deepEqual(furtherTables, [{ rowNumber: 7, message: '供货商、品种、发票日期、金额' }])
+  assert.deepEqual(furtherTables, [
+    { rowNumber: 11, message: '以下已经付清' },
+    { rowNumber: 20, message: '供货商、品种、发票日期、金额' },
+    { rowNumber: 22, message: '收款单位、支出科目、发票日期、实发金额、应发金额、备注' },
+  ])
 })
 
 test('behind an empty column lies another table, or what is paid', async () => {

@@ -31,6 +31,12 @@ export interface RegisterSheet {
   header: Header
 }
 
+export interface RowRange {
+  firstRow: number
+  /** Behind the last one. */
+  endRow: number
+}
+
 /** Whether a workbook is a list of invoices to reimburse rather than a worksheet's rows. */
 export async function shouldRouteToInvoiceWorkbookFile(filePath: string): Promise<boolean> {
   const workbook = await readExternalWorkbook(filePath).catch(() => undefined)

@@ -140,7 +140,7 @@ function tellOfWorkbook(result: RegisterWorkbookResult) {
   }
   if (furtherTables.length)
     warnOfLines(
-      `工作表“${sheetName}”下方还有表头不同的表，没有读取。其中还要导入的，请另存为单独的工作簿再放进来。`,
+      `工作表“${sheetName}”下方还有表头不同或标明不用再付的表，没有读取。其中还要导入的，请另存为单独的工作簿再放进来。`,
       furtherTables,
     )
   if (result.status === 'excel-skipped')
