@@ -36,6 +36,6 @@ function isTitleOfSettled(cells: readonly (string | null)[]): boolean {
   return (
     !others.length &&
     !/^(备?注|说明)/.test(title) &&
-    (SETTLED.test(title) || /备查|参考/.test(title))
+    (SETTLED.test(title) || /备查|供参考/.test(title))
   )
 }

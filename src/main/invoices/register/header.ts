@@ -60,13 +60,14 @@ export function namesColumn(name: string): boolean {
   return readTextHeader(name, 0) !== undefined || isAmountName(name)
 }
 
-/** Of a table further down. A line for signatures may have 审批 and 日期, but no 金额. */
+/** Of a table further down. A line for signatures has 审批 and 日期, but no amount. */
 export function isHeaderRow(cells: readonly (string | null)[]): boolean {
   if (cells.some((cell) => /^(?!其中)[^（(]*[\d:：]/.test(cell ?? ''))) return false
-  const names = cells.map(withoutBlanks)
+  const names = cells.map(withoutBlanks).filter((name) => !/^[审核批]..?$/.test(name))
   const isText = (name: string) =>
-    /^(..)?日期$/.test(name) || TEXT_COLUMN_NAMES.includes(readTextHeader(name, 0)?.header ?? '')
-  return names.some(isText) && names.some((name) => /额|[合总]计|总价|[应实][发付]/.test(name))
+    /^(..)?(日期|时间)$/.test(name) ||
+    TEXT_COLUMN_NAMES.includes(readTextHeader(name, 0)?.header ?? '')
+  return names.some(isText) && readAmountNames(names).some(isAmount)
 }
 
 /** An amount may have another name, and so may a text that nothing depends on; but none has moved. */

@@ -475,7 +475,7 @@ test('tables below that have other columns or are paid are named instead of read
     ['以下已经付清'],
     header,
     bill(50),
-    ['四月发票'],
+    ['教学参考书'],
     header,
     bill(60),
     ['说明：已付款的不在此列'],
