@@ -62,9 +62,10 @@ function keepTraces() {
     }
   })
   function begin() {
-    if (document.getElementById(traces.id)) return
+    const toasts = document.getElementById('toasts')
+    if (!toasts || document.getElementById(traces.id)) return
     document.head.append(traces)
-    observer.observe(document.body, { childList: true })
+    observer.observe(toasts, { childList: true })
     for (const input of ['click', 'keydown'])
       addEventListener(input, () => traces.replaceChildren(), { capture: true })
   }

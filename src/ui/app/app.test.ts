@@ -133,8 +133,8 @@ test('the window tells what became of a dropped workbook', async () => {
   ]
   writeFileSync(join(app.instance.importFolder, 'a.xlsx'), workbookBytes({ Sheet1: rows }))
   const toast = page.locator('.el-message--error')
-  const { text, rightEdge } = await toast.evaluate((shown: HTMLElement) => ({
-    text: shown.innerText,
+  const { text, rightEdge } = await toast.evaluate((shown) => ({
+    text: shown.textContent,
     rightEdge: shown.getBoundingClientRect().right,
   }))
   assert.equal(

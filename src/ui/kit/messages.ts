@@ -15,14 +15,16 @@ const SHOWN_MS: Record<MessageKind, number> = {
   warning: 5000,
   error: 7000,
 }
+const READING_MS_PER_CHARACTER = 150
 
+/** A long text stays until it can have been read. */
 export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS[kind]): void {
   ElMessage({
     type: kind,
     message,
-    duration: shownMs,
+    duration: Math.max(shownMs, message.length * READING_MS_PER_CHARACTER),
+    appendTo: '#toasts',
     placement: 'bottom-left',
-    offset: 8,
     showClose: true,
     grouping: true,
   })
