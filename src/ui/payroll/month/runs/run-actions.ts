@@ -16,6 +16,7 @@ import { salaryApi } from '../../../bridge.ts'
 import {
   callExclusively,
   confirmDeed,
+  localTime,
   showError,
   showNotice,
   showToast,
@@ -62,7 +63,7 @@ export function useRunActions(month: MonthState) {
   const deletePayrollRun = useRunDeed('删除历史记录失败', async (run) => {
     const isConfirmed = await confirmDeed({
       title: '删除历史记录',
-      message: '只删除这条历史记录，不会删除已导出的 Excel 文件。',
+      message: `记录 #${run.id}（生成于 ${localTime(run.createdAt)}）\n只删除这条历史记录，不会删除已导出的 Excel 文件。`,
       deed: '删除',
       isRemoval: true,
     })
