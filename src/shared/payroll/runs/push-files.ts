@@ -80,13 +80,13 @@ export function explainBackpayPushBlock({
 export function explainBackpayDoubt(restoredAt: string, names: readonly string[]): string {
   return `另一台电脑在 ${formatLocalDate(new Date(restoredAt))} 恢复过备份，无法确认恢复前是否已上传${joinNames(names)}的本期补发。补发在一体化里是累加的，再传一次就会重复发放。请先关闭本提示，到一体化核对，然后重新推送：
 · 一体化里都还没有的，点“上传补发”。
-· 已经有的，或者有一部分的，点“不传补发”，其余文件照常推送；缺少的到一体化手工录入。`
+· 已经有的，或者有一部分的，点“不传补发”，其余文件照常推送；缺少的到一体化手工录入，本月不再自动上传。`
 }
 
 /** Whoever was to be entered by hand, because his file did not go up, would be paid twice. */
 export function explainBackpayByHand(names: readonly string[]): string | undefined {
   if (!names.length) return undefined
-  return `${joinNames(names)}的补发补扣，本月已提示过到一体化手工录入，可能已经录入。补发在一体化里是累加的，为防止重复不自动上传；请到一体化核对他们所在补发文件的全部人员，缺少的手工录入`
+  return `${joinNames(names)}的补发补扣，本月已提示过到一体化手工录入，程序不再上传。可能已经录入，而补发在一体化里是累加的：请先核对他们所在补发文件的全部人员，缺少的手工录入，金额不符的更正`
 }
 
 /** Only a close clears back pay in the tables: until then an earlier month's may still stand there. */
