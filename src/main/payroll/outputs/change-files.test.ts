@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { mkdirSync } from 'node:fs'
 import { afterEach, beforeEach, test } from 'node:test'
 import { openBusiness, type TestBusiness } from '../../../../tests/support/business.ts'
 import { ID_CARDS, rowOf, tableOf } from '../../../../tests/support/salary-tables.ts'
@@ -14,7 +15,9 @@ import type { UploadedSalaryRow } from '../../../shared/payroll/runs/uploads.ts'
 import { idCardBatchKey, type SalaryRow } from '../../../shared/payroll/tables/salary-people.ts'
 import type { SalaryImportScope } from '../../../shared/payroll/write-back/write-back.ts'
 import { insertRow, type Row } from '../../app/database/index.ts'
+import { appInstance } from '../../app/instance/index.ts'
 import { collectLocalSalarySnapshot, currentHistoryUnitKey, savePeriod } from '../history/index.ts'
+import { noteBackpayByHand } from '../runs/index.ts'
 import {
   prepareActiveSalaryChangeFiles,
   prepareRetiredHousingChangeFiles,
@@ -408,6 +411,14 @@ test('of a month that was pushed in part, only what no upload carried is recalle
     '2025年2月的在职工资导入文件中 乙 的变动未记录自动推送成功，若已在一体化人工完成请核实',
     '2025年2月的补发工资与已上传的不符，若已在一体化人工更正请核实：乙 补发工资应为 60.00、已上传 0.00',
   ])
+
+  const ofOtherFile = backpay('乙', 60).with(3, '行政')
+  const reminders = remindersAfter({ 甲: 2100 }, [backpay('甲', 50), ofOtherFile])
+  assert.match(reminders.join(), /乙 补发工资应为 60.00、已上传 0.00/)
+  mkdirSync(appInstance().userDataRoot, { recursive: true })
+  const rowKeys = [buildBackpayRowKey(ofOtherFile)]
+  noteBackpayByHand(db, FEBRUARY, { kind: 'backpay', fileName: '', rowKeys })
+  assert.deepEqual(listPreviousMonthPushReminders(period), reminders)
 
   db.run('DELETE FROM monthly_payroll_runs')
   storeRun({}, [backpay('甲', 50)], { ...closed, salary_push_status: 'failed' })

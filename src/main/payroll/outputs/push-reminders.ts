@@ -107,7 +107,9 @@ function remindOfBackpay({ run, uploads, outcomesOf }: ClosedMonth): string[] {
   const compared = sheets.filter(({ name }) =>
     uploadedKinds.some(({ sheetName }) => sheetName === name),
   )
-  const differences = findBackpayDifferences(run, compared, uploads.backpay, true)
+  // Whom a push left to the clerk, no upload carried.
+  const carried = uploads.backpay.filter(({ row, byHand }) => row || !byHand)
+  const differences = findBackpayDifferences(run, compared, carried, true)
   return differences.length
     ? [
         ...reminders,
