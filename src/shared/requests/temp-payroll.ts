@@ -77,6 +77,7 @@ export const tempPayrollRequests = {
   getTemporaryPayrollOutputBundle: request<(outputId: number) => SchoolHireOutputBundle>(
     'temporary-payroll:output-bundle',
     {
+      isOutsideOperations: true,
       module: 'payroll',
       permission: 'payroll.view',
       sensitiveLevel: 'restricted',

@@ -62,7 +62,12 @@ test('the school-hired month joins the regular one, and outlasts its close and t
     basename(made.voucherFilePath),
     /^校聘工资记账凭证_报账202503_工资202502_v1_\d{8}-\d{6}\.xlsx$/,
   )
-  const { accounting } = await ask('output-bundle', outputId)
+  // The page reads the voucher while the user is at work already.
+  const [{ accounting }, madeBefore] = await Promise.all([
+    ask('output-bundle', outputId),
+    generatePackage(core, '2025-02'),
+  ])
+  assert.deepEqual(madeBefore, made)
   assert.equal(accounting.columns.length, 51)
   assert.deepEqual(
     accounting.rows.map((row: ReportRow) => [row[0], row[2], row[3], row[5], row[6]]),
@@ -76,7 +81,6 @@ test('the school-hired month joins the regular one, and outlasts its close and t
       ['61010202', 0, 2900],
     ].map((line) => ['2025-03-31', '2', ...line]),
   )
-  assert.deepEqual(await generatePackage(core, '2025-02'), made)
   for (const schoolHireOutputId of [outputId, undefined]) {
     const { filePath } = await ask('export-combined', {
       document: '凭证',

@@ -15,7 +15,7 @@ import { buildSchoolHireReimbursementSheet } from '../../../shared/temp-payroll/
 import { toTrimmedText } from '../../../shared/text.ts'
 import { now } from '../../app/clock.ts'
 import { getDatabase } from '../../app/database/index.ts'
-import { runExclusiveOperation } from '../../app/requests/index.ts'
+import { runBriefly, runExclusiveOperation } from '../../app/requests/index.ts'
 import { getMonthlyPayrollRunReport } from '../../payroll/outputs/index.ts'
 import { getMonthlyPayrollRunById } from '../../payroll/runs/index.ts'
 import { buildWorkbook, cellValue, findSheet, readExternalWorkbook } from '../../workbooks/index.ts'
@@ -28,9 +28,7 @@ export async function getTemporaryPayrollOutputBundle(
   outputId: number,
 ): Promise<SchoolHireOutputBundle> {
   if (!isPositiveInteger(outputId)) throw new Error('请选择有效的校聘报账记录')
-  const db = await getDatabase()
-  const { enabled, unitCode } = readTemporaryPayrollUnitContext(db)
-  const output = enabled ? findTemporaryPayrollOutput(db, outputId) : undefined
+  const { output, unitCode } = await runBriefly(() => findOutputOfUnit(outputId))
   if (output?.voucher.accounting !== true) throw new Error('本校聘记录尚未生成完整记账凭证')
   if (output.voucher.numberingVersion !== NUMBERING_VERSION)
     throw new Error('校聘凭证仍为旧编号，请重新生成后合并；原文件保留')
@@ -69,6 +67,12 @@ export async function exportCombinedPayrollVoucher(request: CombinedVoucherReque
       filePath: writeDataOutputFile(`${month}_${document}_合并_${now().getTime()}.xlsx`, bytes),
     }
   })
+}
+
+async function findOutputOfUnit(id: number) {
+  const db = await getDatabase()
+  const { enabled, unitCode } = readTemporaryPayrollUnitContext(db)
+  return { output: enabled ? findTemporaryPayrollOutput(db, id) : undefined, unitCode }
 }
 
 async function readVoucherSheet(filePath: string): Promise<ReportSheet> {
