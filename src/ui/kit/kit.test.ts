@@ -109,6 +109,28 @@ test('a background read waits for the longest automatic sync, and for no other r
   await assert.rejects(callInBackground(read), /缺少权限/)
 })
 
+test('an exclusive call waits for the slowest background read, and 15 seconds for other work', async (t) => {
+  t.mock.timers.enable({ apis: ['Date', 'setTimeout'] })
+  const events: string[] = []
+  const request = (name: string, ms: number) => () =>
+    countRequest(
+      new Promise<void>((answer) => setTimeout(answer, ms)).then(() => void events.push(name)),
+    )
+  async function passSeconds(count: number) {
+    for (let second = 0; second < count; second++) {
+      t.mock.timers.tick(1000)
+      await new Promise(setImmediate)
+    }
+  }
+  void callInBackground(request('read', 60_000))
+  void callExclusively(request('push', 0))
+  await passSeconds(70)
+  void request('backup', 60_000)()
+  void callExclusively(request('close', 0))
+  await passSeconds(70)
+  assert.deepEqual(events, ['read', 'push', 'close', 'backup'])
+})
+
 test('an exclusive call sends what was confirmed, whatever is edited during the wait', async () => {
   const people = ['张三', '李四']
   const loading = countRequest(pause(30))

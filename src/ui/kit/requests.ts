@@ -16,6 +16,8 @@ const LOOK_AGAIN_MS = 20
 const ASK_AGAIN_MS = 500
 
 let unansweredRequests = 0
+/** The user knows of none, and each ends by itself, however slow the PC is. */
+let backgroundReads = 0
 let exclusiveCalls = 0
 
 /** The bridge counts every request here. */
@@ -38,7 +40,8 @@ export async function callExclusively<Values extends unknown[], Answer>(
   const deadline = Date.now() + LONGEST_WAIT_MS
   exclusiveCalls += 1
   try {
-    while (unansweredRequests > 0 && Date.now() < deadline) await pause(LOOK_AGAIN_MS)
+    while (unansweredRequests > 0 && (backgroundReads > 0 || Date.now() < deadline))
+      await pause(LOOK_AGAIN_MS)
     return await method(...confirmed)
   } finally {
     exclusiveCalls -= 1
@@ -55,12 +58,15 @@ export async function callInBackground<Values extends unknown[], Answer>(
 ): Promise<Answer> {
   while (true) {
     while (exclusiveCalls > 0) await pause(LOOK_AGAIN_MS)
+    backgroundReads += 1
     try {
       return await method(...values)
     } catch (error) {
       if (messageOf(error) !== refusalDuring(SYNC_LABEL)) throw error
-      await pause(ASK_AGAIN_MS)
+    } finally {
+      backgroundReads -= 1
     }
+    await pause(ASK_AGAIN_MS)
   }
 }
 
