@@ -17,9 +17,20 @@ export function useSchoolHireInsurance(month: MonthState) {
   const declarationPath = computed(() => month.sources.social.path)
   /** One count for both, so that the report always belongs to the ledger on view. */
   const reads = latestOnly()
+  let lastLoad = Promise.resolve(false)
 
   /** Answers whether it is now known if the month has a ledger. */
-  async function loadLedger(): Promise<boolean> {
+  function loadLedger(): Promise<boolean> {
+    // Whoever waits for a read that a sync has overtaken, say, goes by the next one.
+    const load: Promise<boolean> = readLedger().then(
+      (isKnown) => isKnown ?? (load !== lastLoad && lastLoad),
+    )
+    lastLoad = load
+    return load
+  }
+
+  /** Answers nothing once it is overtaken. */
+  async function readLedger(): Promise<boolean | undefined> {
     const isLatest = reads.begin()
     const period = month.monthKey
     isReconciling.value = false
@@ -29,13 +40,13 @@ export function useSchoolHireInsurance(month: MonthState) {
     }
     try {
       const view = await callInBackground(salaryApi.getTemporaryPayrollLedger, { period })
-      if (!isLatest()) return false
+      if (!isLatest()) return undefined
       if (view.period !== period) throw new Error('校聘本地台账返回的所属月份不一致，请刷新检测')
       hasLedger.value = view.importVersion > 0
       report.value = view.lastReconciliation?.report as Report | undefined
       return true
     } catch (error) {
-      if (!isLatest()) return false
+      if (!isLatest()) return undefined
       forget()
       showError(error, '校聘本地台账读取失败')
       return false
@@ -49,15 +60,16 @@ export function useSchoolHireInsurance(month: MonthState) {
 
   /** Answers whether the regular reports may be generated. */
   async function reconcileSchoolHire(): Promise<boolean> {
+    const period = month.monthKey
     if (hasTemporaryStaff.value === undefined) await loadTemporaryStaffSwitch()
-    if (!(await loadLedger())) return false
+    if (!(await loadLedger()) || month.monthKey !== period) return false
     if (!hasLedger.value || !declarationPath.value) return true
     const isLatest = reads.begin()
     isReconciling.value = true
     try {
       const answer = await month.during(
         '正在核对校聘保险…',
-        callExclusively(salaryApi.reconcileTemporaryPayroll, month.monthKey, declarationPath.value),
+        callExclusively(salaryApi.reconcileTemporaryPayroll, period, declarationPath.value),
       )
       if (isLatest()) report.value = answer
       return isLatest() && answer.passed

@@ -3,7 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../../../tests/support/app.ts'
-import { controlsOf } from '../../../../../tests/support/controls.ts'
+import { controlsOf, holdRequests } from '../../../../../tests/support/controls.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from '../../../../../tests/support/month.ts'
 import { inventSchool } from '../../../../../tests/support/school.ts'
 import {
@@ -76,8 +76,14 @@ test('a month is reimbursed, shown with the regular vouchers, exported and close
   await button('校聘工资报账 202504').waitFor()
 })
 
-test('insurance that does not add up is shown in full', async () => {
+test('insurance that does not add up is shown in full, also when a sync ends meanwhile', async () => {
+  const release = await holdRequests(app.page, 'temporary-payroll:get-ledger')
   await press('核对申报期校聘保险')
+  await app.page.evaluate(() => {
+    const detail = { ok: true, receivedChanges: 1, warnings: [] }
+    dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
+  })
+  await release()
   await see('临时人员核对（2025-03 · 第 1 版）')
   await see('「失业保险」人数对不上')
 })
