@@ -42,8 +42,19 @@ const { button, press, see } = controlsOf(() => app.page)
 const seeOnPaper = (title: string, text: string) =>
   app.page.frameLocator(`iframe[title="${title}"]`).getByText(text).first().waitFor()
 
+/** The sync makes the page read again what the button waits for. */
+async function pressWhileSyncEnds(name: string) {
+  const release = await holdRequests(app.page, 'temporary-payroll:get-ledger')
+  await press(name)
+  await app.page.evaluate(() => {
+    const detail = { ok: true, receivedChanges: 1, warnings: [] }
+    dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
+  })
+  await release()
+}
+
 async function reimburse() {
-  await press('校聘工资报账 202503')
+  await pressWhileSyncEnds('校聘工资报账 202503')
   await see('未检测到个税表，无法核对')
   assert.ok(await button('保留原值并生成').isDisabled())
   await app.page.getByText('已核对以上提示').click()
@@ -77,13 +88,7 @@ test('a month is reimbursed, shown with the regular vouchers, exported and close
 })
 
 test('insurance that does not add up is shown in full, also when a sync ends meanwhile', async () => {
-  const release = await holdRequests(app.page, 'temporary-payroll:get-ledger')
-  await press('核对申报期校聘保险')
-  await app.page.evaluate(() => {
-    const detail = { ok: true, receivedChanges: 1, warnings: [] }
-    dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
-  })
-  await release()
+  await pressWhileSyncEnds('核对申报期校聘保险')
   await see('临时人员核对（2025-03 · 第 1 版）')
   await see('「失业保险」人数对不上')
 })
