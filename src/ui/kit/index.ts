@@ -4,7 +4,7 @@ export { useDeed } from './deed.ts'
 export { default as EmptyState } from './EmptyState.vue'
 export { default as LoadFailure } from './LoadFailure.vue'
 export { default as LongTable } from './LongTable.vue'
-export { latestOnly, useLatestRead } from './latest.ts'
+export { followLatest, latestOnly, useLatestRead } from './latest.ts'
 export { localTime } from './local-time.ts'
 export type { LongTableColumn, LongTableOrder } from './long-table-columns.ts'
 export {

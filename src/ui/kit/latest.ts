@@ -19,6 +19,21 @@ export function latestOnly() {
   }
 }
 
+/**
+ * For a read that others wait for before they go on: whoever has asked for one that is overtaken, by
+ * a sync, say, waits for the last one and gets its answer.
+ */
+export function followLatest<Values extends unknown[], Answer>(
+  read: (...values: Values) => Promise<Answer>,
+) {
+  let latest: Promise<Answer>
+  return (...values: Values): Promise<Answer> => {
+    const own: Promise<Answer> = read(...values).then((answer) => (own === latest ? answer : latest))
+    latest = own
+    return own
+  }
+}
+
 interface Reading<Answer> {
   read(): Promise<Answer>
   take(answer: Answer): unknown

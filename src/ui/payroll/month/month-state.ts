@@ -29,6 +29,7 @@ import { salaryApi } from '../../bridge.ts'
 import {
   callInBackground,
   errorMessage,
+  followLatest,
   latestOnly,
   showError,
   showToast,
@@ -89,7 +90,7 @@ export function useMonthState() {
   const [runReads, versionReads, reportReads, modeReads] = Array.from({ length: 4 }, latestOnly)
 
   /** A failure keeps the runs as they were, and is shown above them. */
-  async function reloadRuns(): Promise<void> {
+  const reloadRuns = followLatest(async (): Promise<void> => {
     const isLatest = runReads.begin()
     runsLoading.value = true
     try {
@@ -107,7 +108,7 @@ export function useMonthState() {
     } finally {
       if (isLatest()) runsLoading.value = false
     }
-  }
+  })
 
   async function reloadVersions() {
     if (!hasPermission('payroll.edit')) return
@@ -186,7 +187,7 @@ export function useMonthState() {
     showReport()
     monthView.value = picked
     await monthLoad
-    await openNewestReport()
+    if (monthView.value === picked) await openNewestReport()
   }
 
   /** Says what the page is doing for as long as `work` takes. */

@@ -16,8 +16,6 @@ before(async () => {
   await generateMonth(app, input)
   await app.sql('UPDATE 在职工资 SET 岗位工资 = 岗位工资 + 1000')
   await generateMonth(app, input)
-  await app.page.reload()
-  await press('工资业务')
 })
 after(() => app?.stop())
 
@@ -31,6 +29,14 @@ async function printedText() {
   const [page] = await readPdfPages(app.printed.at(-1)?.pdf as Uint8Array)
   return page.text
 }
+
+test('the newest report opens, also for who comes back before the runs have been read', async () => {
+  await app.page.reload()
+  const release = await holdRequests(app.page, 'monthly-payroll:list-runs')
+  for (const page of ['工资业务', '工资数据', '工资业务']) await press(page)
+  await release()
+  await openTab(SUMMARY)
+})
 
 test('what was on view when 打印当前视图 was pressed is printed, whatever is opened meanwhile', async () => {
   await openTab(SUMMARY)

@@ -3,7 +3,13 @@
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import type { TemporaryPayrollReconciliationReport as Report } from '../../../../shared/temp-payroll/reconciliation.ts'
 import { salaryApi } from '../../../bridge.ts'
-import { callExclusively, callInBackground, latestOnly, showError } from '../../../kit/index.ts'
+import {
+  callExclusively,
+  callInBackground,
+  followLatest,
+  latestOnly,
+  showError,
+} from '../../../kit/index.ts'
 import { hasTemporaryStaff, loadTemporaryStaffSwitch, refreshKey } from '../../../state/index.ts'
 import { watchSyncChanges } from '../../../sync/index.ts'
 import type { MonthState } from '../month-state.ts'
@@ -17,20 +23,9 @@ export function useSchoolHireInsurance(month: MonthState) {
   const declarationPath = computed(() => month.sources.social.path)
   /** One count for both, so that the report always belongs to the ledger on view. */
   const reads = latestOnly()
-  let lastLoad = Promise.resolve(false)
 
   /** Answers whether it is now known if the month has a ledger. */
-  function loadLedger(): Promise<boolean> {
-    // Whoever waits for a read that a sync has overtaken, say, goes by the next one.
-    const load: Promise<boolean> = readLedger().then(
-      (isKnown) => isKnown ?? (load !== lastLoad && lastLoad),
-    )
-    lastLoad = load
-    return load
-  }
-
-  /** Answers nothing once it is overtaken. */
-  async function readLedger(): Promise<boolean | undefined> {
+  const loadLedger = followLatest(async (): Promise<boolean> => {
     const isLatest = reads.begin()
     const period = month.monthKey
     isReconciling.value = false
@@ -40,18 +35,18 @@ export function useSchoolHireInsurance(month: MonthState) {
     }
     try {
       const view = await callInBackground(salaryApi.getTemporaryPayrollLedger, { period })
-      if (!isLatest()) return undefined
+      if (!isLatest()) return false
       if (view.period !== period) throw new Error('校聘本地台账返回的所属月份不一致，请刷新检测')
       hasLedger.value = view.importVersion > 0
       report.value = view.lastReconciliation?.report as Report | undefined
       return true
     } catch (error) {
-      if (!isLatest()) return undefined
+      if (!isLatest()) return false
       forget()
       showError(error, '校聘本地台账读取失败')
       return false
     }
-  }
+  })
 
   function forget() {
     hasLedger.value = false
