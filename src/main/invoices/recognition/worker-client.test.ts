@@ -17,8 +17,7 @@ function scriptOf(name: string, code: string) {
 test('a parser that hangs or dies fails its file, and the next file gets a new one', async () => {
   const script = scriptOf(
     'moody.cjs',
-    `console.log('{"event":"ready"}')
-    process.stdin.on('data', (line) => {
+    `process.stdin.on('data', (line) => {
       const { id, filePath } = JSON.parse(line)
       if (filePath === 'die') process.exit(3)
       if (filePath !== 'hang') console.log(JSON.stringify({ id, ok: true, result: filePath }))
@@ -30,10 +29,6 @@ test('a parser that hangs or dies fails its file, and the next file gets a new o
   await assert.rejects(client.process('die', 'process'), /worker 退出 code=3 signal=null/)
   assert.equal(await client.process('next', 'process'), 'next')
   await assert.rejects(client.process('die', 'process'))
-
-  const mute = scriptOf('mute.cjs', 'process.stdin.resume()')
-  const waiting = new InvoiceWorkerClient({ script: mute, startTimeoutMs: 50 })
-  await assert.rejects(waiting.process('a', 'process'), /启动超时/)
 })
 
 test('the parser answers every line with one message, and ends with its input', () => {
@@ -43,10 +38,10 @@ test('the parser answers every line with one message, and ends with its input', 
     [path.join(import.meta.dirname, '../worker/invoice-processor-worker.ts')],
     { input: `text\r\n \n${JSON.stringify(request)}\n`, encoding: 'utf8' },
   )
-  const [ready, invalid, reply, ...rest] = stdout.split('\n')
+  const [invalid, reply, ...rest] = stdout.split('\n')
   assert.deepEqual(
-    [ready, invalid, rest, status],
-    ['{"event":"ready"}', '{"ok":false,"error":"invalid json"}', [''], 0],
+    [invalid, rest, status],
+    ['{"ok":false,"error":"invalid json"}', [''], 0],
   )
   const { id, result } = JSON.parse(reply)
   assert.deepEqual([id, result.fileSize, result.steps[0].status], ['7', 6, 'fail'])
