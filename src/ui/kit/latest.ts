@@ -28,7 +28,9 @@ export function followLatest<Values extends unknown[], Answer>(
 ) {
   let latest: Promise<Answer>
   return (...values: Values): Promise<Answer> => {
-    const own: Promise<Answer> = read(...values).then((answer) => (own === latest ? answer : latest))
+    const own: Promise<Answer> = read(...values).then((answer) =>
+      own === latest ? answer : latest,
+    )
     latest = own
     return own
   }

@@ -39,10 +39,7 @@ test('the parser answers every line with one message, and ends with its input', 
     { input: `text\r\n \n${JSON.stringify(request)}\n`, encoding: 'utf8' },
   )
   const [invalid, reply, ...rest] = stdout.split('\n')
-  assert.deepEqual(
-    [invalid, rest, status],
-    ['{"ok":false,"error":"invalid json"}', [''], 0],
-  )
+  assert.deepEqual([invalid, rest, status], ['{"ok":false,"error":"invalid json"}', [''], 0])
   const { id, result } = JSON.parse(reply)
   assert.deepEqual([id, result.fileSize, result.steps[0].status], ['7', 6, 'fail'])
 })
