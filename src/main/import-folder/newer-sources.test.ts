@@ -57,8 +57,9 @@ function salary({ raise = 0, tax = 0, title = '教职工工资表' } = {}): Shee
   return sheets
 }
 
-function declaration(injury = 10, month = 3): Sheets {
-  const rows = declarationRows(inventSchool(3, { year: 2025, month }))
+function declaration(injury = 10, month = 3, unit = '99990001'): Sheets {
+  const [headers, ...lines] = declarationRows(inventSchool(3, { year: 2025, month }))
+  const rows = [headers, ...lines.map((line) => line.with(0, unit))]
   rows[10][10] = injury
   return { 汇总: rows }
 }
@@ -152,6 +153,11 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string, tit
   ],
   ['another declared amount', { '社保.xlsx': declaration(12) }, '社保文件“社保.xlsx”'],
   [
+    'a declaration that lacks an item',
+    { '社保(1).xlsx': { 汇总: declaration().汇总.slice(0, -1) } },
+    '社保文件“社保(1).xlsx”',
+  ],
+  [
     'a new declaration, and the next month’s after it',
     { '社保(1).xlsx': declaration(12), '社保(2).xlsx': declaration(14, 4) },
     '社保文件“社保(1).xlsx”',
@@ -183,18 +189,8 @@ const changes: [what: string, files: Record<string, Sheets>, named?: string, tit
     undefined,
     MARCH_TITLE,
   ],
-  [
-    'parts of the declaration, and one for late registrations',
-    {
-      '养老.xlsx': { 汇总: declaration(12).汇总.slice(0, 3) },
-      '补报.xlsx': { 汇总: declaration(12).汇总.map((row, at) => (at ? row.with(6, 0) : row)) },
-    },
-  ],
+  ['the declaration of another unit', { '社保(1).xlsx': declaration(12, 3, '99990002') }],
   ['a tax file that lacks somebody who owes tax', { '个税.xlsx': taxes(HIRED) }],
-  [
-    'the tax on the yearly bonus',
-    { '奖金.xlsx': taxes({ 所得项目: '全年一次性奖金收入', [OWED]: 20 }) },
-  ],
   [
     'a tax file with a newcomer who owes nothing',
     { '个税(1).xlsx': taxes({}, { ...STRANGER, [OWED]: 0 }) },

@@ -14,13 +14,14 @@ import {
   sourceVersionKindLabel,
   taxAmountsByIdCard,
 } from '../../shared/payroll/sources/sources.ts'
-import { isListOfSalaries } from '../../shared/payroll/sources/tax-lines.ts'
+import { isListOfFees } from '../../shared/payroll/sources/tax-lines.ts'
 import { monthBefore, payrollPeriodKey } from '../../shared/periods.ts'
 import { getDatabaseSync } from '../app/database/index.ts'
 import { getMonthlyPayrollRunById } from '../payroll/runs/index.ts'
 import {
   hashSourceFile,
   isAlsoTitledForMonth,
+  isFileOfVersion,
   isIntactCopy,
   isStillTitledForMonth,
   listMonthlyPayrollSourceVersions,
@@ -39,8 +40,8 @@ const OWN_FILES = {
   tax: 'sourceTaxPath',
 } as const
 
-/** By person, or by item of the declaration, which has a number of people. */
-type Amounts = Map<string, { amount: number | string; headcount?: number }>
+/** By person, or by item of the declaration. */
+type Amounts = Map<string, number | string>
 
 /** What the month is paid by; nothing in a list of another month. */
 const READ_AMOUNTS: Record<
@@ -55,7 +56,7 @@ const READ_AMOUNTS: Record<
     return new Map(
       people.map(({ idCard, values }) => {
         const amounts = Object.values({ ...values, 序号: 0 }).map(roundMoney)
-        return [idCard, { amount: amounts.join(' ') }]
+        return [idCard, amounts.join(' ')]
       }),
     )
   },
@@ -66,10 +67,7 @@ const READ_AMOUNTS: Record<
     const ofMonth = rows.filter((row) => row.periodStart === month && row.periodEnd === month)
     const items = Map.groupBy(ofMonth, (row) => `${row.unitCode} ${row.itemName}`)
     return new Map(
-      Array.from(items, ([item, lines]) => {
-        const amount = sumMoney(lines.map((line) => line.amount))
-        return [item, { amount, headcount: lines[0].headcount }]
-      }),
+      Array.from(items, ([item, lines]) => [item, sumMoney(lines.map(({ amount }) => amount))]),
     )
   },
   async tax(filePath, month) {
@@ -77,7 +75,7 @@ const READ_AMOUNTS: Record<
     const taxedMonth = monthBefore(month)
     const [period, another] = tax.periods
     const isOfMonth = period && !another && rangeIsExactlyMonth(period, taxedMonth)
-    return isOfMonth && isListOfSalaries(tax) ? taxesOfStaff(tax, taxedMonth) : undefined
+    return isOfMonth && !isListOfFees(tax) ? taxesOfStaff(tax, taxedMonth) : undefined
   },
 }
 
@@ -101,7 +99,7 @@ export async function explainNewerSources(runId: number): Promise<string | null>
     return `这份报表生成时还没有个税文件，工资没有扣个税；现在已有${missingTax.text}。${warnOfNewer([missingTax], files)}请${wayOn}，然后推送新的报表，否则工资会不扣个税就送审发放。`
   const corrected = await listCorrectedFiles(run, files)
   if (!corrected.length) return null
-  return `${corrected.map(nameOf).join('、')}在这份报表生成以后改过或换过，报表里还是原来的金额。${warnOfNewer(corrected, files)}请${wayOn}，然后推送新的报表，否则会按原来的金额送审、付款和记账。`
+  return `${corrected.map(nameOf).join('、')}在这份报表生成以后改过或新放入，报表里还是原来的金额。${warnOfNewer(corrected, files)}请${wayOn}，然后推送新的报表，否则会按原来的金额送审、付款和记账。`
 }
 
 /** The generation takes the newest of a kind: the next month's workbook, say, or a tax file on fees. */
@@ -109,7 +107,9 @@ function warnOfNewer(changed: readonly ChangedFile[], files: MonthFiles) {
   const newer = changed.flatMap(({ kind, file }) =>
     files[kind].slice(0, files[kind].indexOf(file)).map(({ path }) => `“${basename(path)}”`),
   )
-  return newer.length ? `“数据导入”文件夹里的${newer.join('、')}会代替它，要先移出。` : ''
+  return newer.length
+    ? `“数据导入”文件夹里的${newer.join('、')}会代替它，因为保存得更晚；不该用的请先移出。`
+    : ''
 }
 
 async function findMissingTax(run: MonthlyPayrollRun, files: readonly FolderFile[]) {
@@ -126,11 +126,8 @@ async function findMissingTax(run: MonthlyPayrollRun, files: readonly FolderFile
     const tax = await parseTaxWorkbook(file.path).catch(() => undefined)
     if (!tax) return { ...found, text: nameOf(found) }
     const isOfMonth = tax.periods.some((range) => rangeIsExactlyMonth(range, taxedMonth))
-    const taxes = taxesOfStaff(tax, taxedMonth)
-    if (!isOfMonth || !isListOfSalaries(tax) || !taxes.size) continue
-    return paidIn(taxes).size
-      ? { ...found, text: `${nameOf(found)}，税额合计 ${formatMoneyZh(tax.totalTax)} 元` }
-      : undefined
+    if (isOfMonth && !isListOfFees(tax) && paidIn(taxesOfStaff(tax, taxedMonth)).size)
+      return { ...found, text: `${nameOf(found)}，税额合计 ${formatMoneyZh(tax.totalTax)} 元` }
   }
   return undefined
 }
@@ -161,7 +158,7 @@ async function findCorrection(
   const ownPath = run[OWN_FILES[used.kind]]
   for (const file of files) {
     // After a switch back the run names our own copy, and the version the place in the folder.
-    const isInPlace = !run.archivedAt && [ownPath, used.filePath].includes(file.path)
+    const isInPlace = [ownPath, used.filePath].includes(file.path)
     if (!isInPlace && file.modifiedMs <= copy.modifiedMs) continue
     // Saved again, a file that was given up for the one in use still holds what it held then.
     const givenUp = versions.filter(
@@ -190,38 +187,30 @@ function compareOnce(known: SourceFileVersion[], file: FolderFile, isInPlace: bo
 
 async function isCorrection(known: SourceFileVersion[], path: string, isInPlace: boolean) {
   const [{ kind, archivePath, sha256, ...period }, ...givenUp] = known
-  const digest = (await hashSourceFile(path)).sha256
-  if (known.some((version) => version.sha256 === digest)) return false
+  if ((await hashSourceFile(path)).sha256 === sha256) return false
   if (!archivePath || !(await isIntactCopy(archivePath, sha256))) return false
   const isTitled = isInPlace ? isStillTitledForMonth : isAlsoTitledForMonth
   if (kind === 'salary' && !(await isTitled(path, archivePath, period))) return false
 
-  const read = (file: string | null) => READ_AMOUNTS[kind](file ?? '', payrollPeriodKey(period))
+  const read = (file: string) => READ_AMOUNTS[kind](file, payrollPeriodKey(period))
   // An unreadable one in its place has been changed too, and the next generation will say what is wrong.
   const amounts = await read(path).catch(() => null)
   if (!amounts) return amounts === null && isInPlace
   const used = await read(archivePath)
   if (!used || !canReplace(kind, used, amounts)) return false
-  const earlier = givenUp.map((version) => read(version.archivePath).catch(() => undefined))
-  return [used, ...(await Promise.all(earlier))].every(
-    (held) => !held || !isDeepStrictEqual(paidIn(held), paidIn(amounts)),
-  )
+  if (isDeepStrictEqual(paidIn(used), paidIn(amounts))) return false
+  return !(await Promise.all(givenUp.map((one) => isFileOfVersion(one, path)))).includes(true)
 }
 
-/** Not a part of the one in use, nor another unit's. From a workbook some people may have gone. */
+/** Not another unit's, nor a tax list that lacks somebody who owes tax in the one in use. */
 function canReplace(kind: SourceVersionKind, used: Amounts, amounts: Amounts) {
   const paid = [...paidIn(used).keys()]
-  const lost = paid.filter((key) => {
-    // A declaration of late registrations has the same items, for a few people.
-    const [before, now] = [used, amounts].map((all) => all.get(key)?.headcount ?? 1)
-    return !amounts.has(key) || 2 * now < before
-  })
-  return lost.length <= (kind === 'salary' ? paid.length / 2 : 0)
+  const isListed = (key: string) => amounts.has(key)
+  return kind === 'tax' ? paid.every(isListed) : paid.some(isListed)
 }
 
 function paidIn(amounts: Amounts) {
-  const paid = Array.from(amounts, ([key, { amount }]) => [key, amount] as const)
-  return new Map(paid.filter(([, amount]) => amount))
+  return new Map([...amounts].filter(([, amount]) => amount))
 }
 
 /** School-hired staff included. The list may be that of others. */
@@ -231,7 +220,7 @@ function taxesOfStaff(tax: ParsedTaxFile, taxedMonth: string): Amounts {
   const people = [...loadSalaryTablePeople('在职工资'), ...schoolHired]
   const staff = new Set(people.map(({ idCard }) => resolveIdCard(idCard)))
   const taxes = Object.entries(taxAmountsByIdCard(tax))
-    .map(([idCard, amount]) => [resolveIdCard(idCard), { amount }] as const)
+    .map(([idCard, amount]) => [resolveIdCard(idCard), amount] as const)
     .filter(([idCard]) => staff.has(idCard))
   return new Map(taxes)
 }

@@ -27,9 +27,8 @@ export function incomeItemOf(text: unknown): string {
   return withoutBlanks(text).replace(/^正常|、|(所得|收入)$/g, '')
 }
 
-/** Not one of fees alone, nor of the yearly bonus. */
-export function isListOfSalaries({ incomeItems }: Pick<ParsedTaxFile, 'incomeItems'>): boolean {
-  return !incomeItems.length || incomeItems.some((item) => item.includes('工资薪金'))
+export function isListOfFees({ incomeItems }: Pick<ParsedTaxFile, 'incomeItems'>): boolean {
+  return incomeItems.length > 0 && incomeItems.every((item) => FEES.test(item))
 }
 
 /** Adds up what a person owes for different kinds of income; a line that stands twice stays twice. */
