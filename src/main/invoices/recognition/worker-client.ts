@@ -10,12 +10,14 @@ import {
 
 const USUAL_WORKER = {
   script: path.join(import.meta.dirname, '../worker/invoice-processor-worker.ts'),
+  startTimeoutMs: 30_000,
   requestTimeoutMs: 300_000,
 }
 
 /** One life of the parser's process. What an ended one still says reaches no later request. */
 interface Worker {
   child: ChildProcessWithoutNullStreams
+  ready: PromiseWithResolvers<void>
   pending: Map<unknown, PromiseWithResolvers<unknown>>
 }
 
@@ -32,6 +34,8 @@ export class InvoiceWorkerClient {
   async process<Command extends keyof InvoiceWorkerResults>(filePath: string, command: Command) {
     this.worker ??= this.start()
     const { worker } = this
+    await worker.ready.promise
+
     const request: InvoiceWorkerRequest = { id: String(this.nextId++), filePath, command }
     const reply = Promise.withResolvers<unknown>()
     worker.pending.set(request.id, reply)
@@ -50,13 +54,20 @@ export class InvoiceWorkerClient {
 
   private start(): Worker {
     const child = spawn(process.execPath, [this.options.script], { windowsHide: true })
-    const worker: Worker = { child, pending: new Map() }
+    const worker: Worker = { child, ready: Promise.withResolvers(), pending: new Map() }
     const kill = () => this.kill(worker)
     const end = (error: Error) => {
       kill()
       process.off('exit', kill)
-      for (const { reject } of worker.pending.values()) reject(error)
+      for (const waiting of [worker.ready, ...worker.pending.values()]) waiting.reject(error)
     }
+    const timer = setTimeout(
+      () => end(new Error('后台识别 worker 启动超时')),
+      this.options.startTimeoutMs,
+    )
+    const stopTimer = () => clearTimeout(timer)
+    worker.ready.promise.then(stopTimer, stopTimer)
+
     // An idle parser ends with its input; one that a file keeps busy would not notice.
     process.on('exit', kill)
     child.on('error', end)
@@ -68,7 +79,6 @@ export class InvoiceWorkerClient {
     onEachLine(child.stderr, (line) =>
       console.warn('[InvoiceProcessorWorker stderr]', line.slice(0, 500)),
     )
-    lowerPriority(child.pid)
     return worker
   }
 
@@ -85,9 +95,14 @@ export function parseInvoiceFileInBackground(filePath: string) {
   return formWorker.process(filePath, 'parse-only')
 }
 
-function takeMessage({ pending }: Worker, line: string) {
+function takeMessage({ child, ready, pending }: Worker, line: string) {
   const message = parseJsonRecord(line)
   if (!message) return console.warn('[InvoiceProcessorWorker] non-json:', line.slice(0, 200))
+  if (message.event === 'ready') {
+    // Not before: on a busy PC each start would outlast its limit.
+    lowerPriority(child.pid)
+    return ready.resolve()
+  }
   const reply = pending.get(message.id)
   if (message.ok) reply?.resolve(message.result)
   else reply?.reject(new Error(String(message.error || '发票处理 worker 执行失败')))

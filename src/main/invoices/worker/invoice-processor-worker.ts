@@ -4,7 +4,7 @@ import { Console } from 'node:console'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { parseInvoiceFile, processInvoiceFile } from './invoice-file.ts'
-import { type InvoiceWorkerReply, onEachLine } from './protocol.ts'
+import { type InvoiceWorkerEvent, type InvoiceWorkerReply, onEachLine } from './protocol.ts'
 
 const exit = process.exit.bind(process)
 
@@ -16,6 +16,7 @@ process.exit = ((code) =>
 process.on('uncaughtException', (error) => report(`${error.message}\n${error.stack}`))
 process.on('unhandledRejection', (error) => report(messageOf(error)))
 onEachLine(process.stdin, answer)
+send({ event: 'ready' })
 
 async function answer(line: string) {
   const request = parseJsonRecord(line)
@@ -30,7 +31,7 @@ async function answer(line: string) {
   }
 }
 
-function send(message: InvoiceWorkerReply) {
+function send(message: InvoiceWorkerReply | InvoiceWorkerEvent) {
   process.stdout.write(`${JSON.stringify(message)}\n`)
 }
 

@@ -17,6 +17,10 @@ export interface InvoiceWorkerRequest {
 export type InvoiceWorkerReply =
   { id: string; ok: true; result: unknown } | { id?: string; ok: false; error: string }
 
+export interface InvoiceWorkerEvent {
+  event: 'ready'
+}
+
 /** Passes over blank lines. Not `node:readline`: that also ends a line at a U+2028 within JSON. */
 export function onEachLine(stream: Readable, handleLine: (line: string) => void) {
   let rest = ''
