@@ -50,7 +50,8 @@ export async function callExclusively<Values extends unknown[], Answer>(
 
 /**
  * For polls and other reads that can wait until an exclusive call or a sync has ended. However long
- * that takes: many pages would go on without the answer, as if there were nothing to read.
+ * that takes: many pages would go on without the answer, as if there were nothing to read. `method`
+ * itself must not call this: it and an exclusive call would wait for each other.
  */
 export async function callInBackground<Values extends unknown[], Answer>(
   method: Method<Values, Answer>,

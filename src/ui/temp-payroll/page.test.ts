@@ -6,6 +6,7 @@ import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
 import { controlsOf, holdRequests } from '../../../tests/support/controls.ts'
 import {
   inventSchoolHiredStaff,
+  saveLedger,
   schoolHiredSheet,
   withSchoolHiredStaff,
 } from '../../../tests/support/school-hired.ts'
@@ -27,6 +28,13 @@ after(() => app?.stop())
 
 const { button, press, see } = controlsOf(() => app.page)
 const field = (label: string) => app.page.getByRole('dialog').getByLabel(label, { exact: true })
+
+function endSync() {
+  return app.page.evaluate(() => {
+    const detail = { ok: true, receivedChanges: 1, warnings: [] }
+    dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
+  })
+}
 
 async function importSheet(rows: Cell[][]) {
   const path = join(app.root, '校聘.xlsx')
@@ -96,6 +104,20 @@ test('a record is changed and removed in its own month; clearing takes all month
   await see('点击＋记录录入')
 })
 
+test('what a sync brings while the page is still reading is shown too', async () => {
+  const listMonths = 'temporary-payroll:list-ledger-periods'
+  await app.page.reload()
+  const release = await holdRequests(app.page, listMonths)
+  const hasReadMonth = app.page.waitForRequest((one) => !!one.postData()?.includes(listMonths))
+  await press('工资数据')
+  await press('校聘工资')
+  await hasReadMonth
+  await saveLedger(app, '2025-02')
+  await endSync()
+  await release()
+  await see('韩小禾')
+})
+
 test('a form that is opened before the worksheets are known stays open', async () => {
   const answerSummary = await holdRequests(app.page, 'app:get-summary')
   await app.page.reload()
@@ -114,10 +136,7 @@ test('an edit outlasts the other PC turning school-hired staff off and on', asyn
   async function receiveSwitch(hasTemporaryStaff: boolean) {
     const unit = await app.request('unit-settings:get')
     await app.request('unit-settings:set', { ...unit, hasTemporaryStaff })
-    await app.page.evaluate(() => {
-      const detail = { ok: true, receivedChanges: 1, warnings: [] }
-      dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
-    })
+    await endSync()
   }
   await press('+ 记录')
   await field('姓名').fill('王五')
