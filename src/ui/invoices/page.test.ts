@@ -143,7 +143,7 @@ test('an edit writes only what was changed in it, and none into an invoice that 
   assert.equal((await stored()).summary, '买粉笔')
 })
 
-/** Presses what lies there a quarter of a second after a line has gone. Answers whether it is a button. */
+/** Presses the button that lies there a quarter of a second after a line has gone. */
 const pressOnceGone = (line: string, x: number, y: number) =>
   page.evaluate(`new Promise((done) => {
     const timer = setInterval(() => {
@@ -151,62 +151,75 @@ const pressOnceGone = (line: string, x: number, y: number) =>
       clearInterval(timer)
       setTimeout(() => {
         const button = document.elementFromPoint(${x}, ${y}).closest('button')
-        button?.click()
-        done(!!button)
+        button.focus()
+        done(button.click())
       }, 250)
     }, 5)
   })`)
 
-test('删除 takes the invoice that was aimed at, and no second one', async () => {
-  const payees = ['寅字号', '辰字号', '巳字号', '午字号', '申字号']
+const rowOf = (payee: string) => page.getByRole('row').filter({ hasText: payee })
+const placeOf = async (target: Locator) => {
+  const { x, y } = (await target.boundingBox()) ?? assert.fail()
+  return [x + 9, y + 9] as const
+}
+
+test('删除 takes the invoice that was aimed at, or asks', async () => {
+  const payees = ['寅字号', '辰字号', '巳字号', '午字号', '申字号', '酉字号']
   for (const [index, payee_name] of payees.entries())
     await store(sampleInvoice(20 + index, { invoice_date: `2024-02-0${index + 1}`, payee_name }))
   await openPage()
-  const rowOf = (payee: string) => page.getByRole('row').filter({ hasText: payee })
   await enter(page.getByPlaceholder('发票号/销方/收款人'), '字号')
   await press('搜索')
   await rowOf('卯商店').waitFor({ state: 'detached' })
   // The list takes no keys before the search has been answered.
-  await button('删除', rowOf('午字号')).click({ trial: true })
-  await button('删除', rowOf('午字号')).focus()
+  await button('删除', rowOf('寅字号')).click({ trial: true })
+  await button('删除', rowOf('寅字号')).focus()
   await page.keyboard.press('Enter')
-  await see(/已删除：午字号 ¥/)
-  await rowOf('午字号').waitFor({ state: 'detached' })
-  await page.keyboard.press('Enter')
-
-  const remove = button('删除', rowOf('申字号'))
-  const { x, y } = (await remove.boundingBox()) ?? assert.fail()
-  const impatientClick = pressOnceGone('申字号', x + 9, y + 9)
-  const release = await holdRequests(page, 'crud:delete')
-  // Neither holds up the other, and 巳字号 comes under the pointer.
-  await button('删除', rowOf('寅字号')).click()
-  await page.mouse.click(x + 9, y + 9)
-  await release()
-  await impatientClick
   await rowOf('寅字号').waitFor({ state: 'detached' })
-  assert.equal((await invoicesOf('巳字号')).length, 1)
+  await page.keyboard.press('Enter')
+  // Those above have not moved.
+  await button('删除', rowOf('辰字号')).click()
+  await rowOf('辰字号').waitFor({ state: 'detached' })
 
-  await store(sampleInvoice(24, { invoice_date: '2024-02-05', payee_name: '未字号' }))
-  await press('刷新')
-  await page.evaluate(`new Promise((done) => {
+  // The list closes up while the hand is on its way from one to the other.
+  const aim = await placeOf(button('删除', rowOf('午字号')))
+  const lateClick = pressOnceGone('酉字号', ...aim)
+  await button('删除', rowOf('酉字号')).click()
+  await lateClick
+  await see(/您点到的是：巳字号 ¥/)
+  await press('取消')
+  await button('删除', rowOf('巳字号')).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Enter')
+  await see(/您点到的是：巳字号 ¥/)
+  await press('取消')
+
+  // Or between press and release, when the pressed button counts.
+  await page.mouse.move(...(await placeOf(button('删除', rowOf('午字号')))))
+  await page.mouse.down()
+  await button('删除', rowOf('申字号')).evaluate((remove: HTMLElement) => remove.click())
+  await rowOf('申字号').waitFor({ state: 'detached' })
+  await page.mouse.up()
+  await see(/您点到的是：午字号 ¥/)
+  await press('取消')
+
+  await store(sampleInvoice(26, { invoice_date: '2024-02-07', payee_name: '未字号' }))
+  const clickOnNewcomer = page.evaluate(`new Promise((done) => {
     const timer = setInterval(() => {
-      const rows = [...document.querySelectorAll('tbody tr')]
-      if (!rows.some((row) => row.textContent.includes('未字号'))) return
+      const row = document.querySelector('.invoices tbody tr')
+      if (!row.textContent.includes('未字号')) return
       clearInterval(timer)
-      const row = rows.find((one) => one.textContent.includes('辰字号'))
-      const remove = [...row.querySelectorAll('button')].at(-1)
-      remove.focus()
-      done(remove.click())
+      done([...row.querySelectorAll('button')].at(-1).click())
     }, 5)
   })`)
-  await see(/您点到的是：辰字号 ¥/)
+  await press('刷新')
+  await clickOnNewcomer
+  await see(/您点到的是：未字号 ¥/)
   await press('取消')
-  await button('删除', rowOf('辰字号')).and(page.locator(':focus')).waitFor()
-  for (const payee of ['辰字号', '巳字号', '未字号'])
-    assert.equal((await invoicesOf(payee)).length, 1, payee)
+  const left = (await invoicesOf('字号')).map(({ payee_name }) => payee_name)
+  assert.deepEqual(left.sort(), ['午字号', '巳字号', '未字号'])
 })
 
-test('no invoice that moves up while ticked files are deleted takes the click on another one', async () => {
+test('an invoice that moves up while ticked files are being deleted is not taken for another', async () => {
   for (const [index, mark] of [...'子丑寅卯辰巳午'].entries())
     await store(
       sampleInvoice(30 + index, { invoice_date: `2024-02-1${index}`, payee_name: `${mark}书局` }),
@@ -217,13 +230,13 @@ test('no invoice that moves up while ticked files are deleted takes the click on
   await pendingSection.getByText('全选').click()
   const release = await holdRequests(page, 'invoice:deleteFile')
   await press('删除已选 (2)')
-  const remove = button('删除', page.getByRole('row').filter({ hasText: '午书局' }))
-  await remove.hover()
-  const { x, y } = (await remove.boundingBox()) ?? assert.fail()
-  const hastyClick = pressOnceGone('甲.pdf', x + 9, y + 9)
+  const aim = await placeOf(button('删除', rowOf('午书局')))
+  const lateClick = pressOnceGone('甲.pdf', ...aim)
   await release()
-  assert.equal(await hastyClick, false)
-  await see('已删除 2 个文件')
+  await lateClick
+  await see(/您点到的是：.书局/)
+  await press('取消')
+  assert.equal((await invoicesOf('书局')).length, 7)
 })
 
 test('an edit of an older invoice leaves a newer account in the dictionary', async () => {

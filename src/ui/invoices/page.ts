@@ -1,7 +1,6 @@
 import { type InjectionKey, inject, provide } from 'vue'
 import { useBatchReimbursement } from './batch/reimbursing.ts'
 import { useInvoiceForm } from './form/form.ts'
-import { lineOfInvoice, trackMoves } from './moves.ts'
 import { usePendingInvoiceFiles } from './pending/files.ts'
 import { usePhoneCaptures } from './phone/captures.ts'
 import { useInvoiceRegister } from './register.ts'
@@ -27,13 +26,5 @@ function createInvoicePage() {
   const pending = usePendingInvoiceFiles()
   const form = useInvoiceForm(register, pending)
   const batch = useBatchReimbursement(register)
-  const files = () => pending.pendingFiles.map(({ path }) => path)
-  const fileMoves = trackMoves(files)
-  const lines = () => [
-    ...files(),
-    ...captures.entries.map(({ id }) => `扫码 ${id}`),
-    ...(register.rows ?? []).map(lineOfInvoice),
-  ]
-  const moves = trackMoves(lines, () => register.shownKeyword)
-  return { register, pending, captures, form, batch, fileMoves, moves }
+  return { register, pending, captures, form, batch }
 }

@@ -18,10 +18,11 @@ export {
   showNotice,
   showToast,
 } from './messages.ts'
+export { actOnRow, followPressedButtons, trackMoves } from './moves.ts'
 export { default as PageHeader } from './PageHeader.vue'
 export { default as PopupPanel } from './PopupPanel.vue'
 export { callExclusively, callInBackground, countRequest } from './requests.ts'
 export { default as SideLayout, type SideItem } from './SideLayout.vue'
-export { endDoubleClicksInLists, takeRowAway, vReplacement } from './second-click.ts'
+export { endDoubleClicksInLists, vReplacement } from './second-click.ts'
 export { useUntouched } from './untouched.ts'
 export { default as ViewButtons } from './ViewButtons.vue'

@@ -104,6 +104,7 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
     loadFailure,
     isExporting,
     canEdit,
+    nameOf,
     load,
     save,
     remove,

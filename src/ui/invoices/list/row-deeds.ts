@@ -2,31 +2,29 @@ import { displayPayeeName, payAmountOf } from '../../../shared/invoices/rows.ts'
 import { yuanAmountText } from '../../../shared/reimbursement/amount-texts.ts'
 import { type StoredRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { api } from '../../bridge.ts'
-import { confirmDeed, errorMessage, showToast } from '../../kit/index.ts'
+import { actOnRow, confirmDeed, errorMessage, showToast } from '../../kit/index.ts'
 import { reasonOf } from '../../reimbursement/index.ts'
-import { lineOfInvoice } from '../moves.ts'
-import type { InvoicePage } from '../page.ts'
 import type { InvoiceRegister } from '../register.ts'
 import { answerOf } from '../requests.ts'
 
 const NAMED_FAILURES = 3
 
-export async function deleteInvoice({ register, moves }: InvoicePage, invoice: StoredRow) {
+export function deleteInvoice(register: InvoiceRegister, invoice: StoredRow, click: MouseEvent) {
   const target = `${displayPayeeName(invoice)} ${yuanAmountText(payAmountOf(invoice))}`
-  if (!(await moves.confirmAim(target))) return
-  moves.expectDeletion(lineOfInvoice(invoice))
-  try {
-    const answer = await api.crud.delete('invoice', invoice.id)
-    if (!answer.success) return showToast('error', errorMessage(answer.error, '删除失败'))
-  } catch (error) {
-    return showToast('error', `删除失败：${reasonOf(error)}`)
-  }
-  register.remove(invoice)
-  showToast('success', `已删除：${target}（文件已移入回收站）`)
-  void register.refresh()
+  return actOnRow(click, { target, outcome: '文件将移入回收站' }, async () => {
+    try {
+      const answer = await api.crud.delete('invoice', invoice.id)
+      if (!answer.success) return showToast('error', errorMessage(answer.error, '删除失败'))
+    } catch (error) {
+      return showToast('error', `删除失败：${reasonOf(error)}`)
+    }
+    register.remove(invoice)
+    showToast('success', `已删除：${target}（文件已移入回收站）`)
+    void register.refresh()
+  })
 }
 
-export async function deleteSelectedInvoices({ register, moves }: InvoicePage) {
+export async function deleteSelectedInvoices(register: InvoiceRegister) {
   const invoices = register.selected
   const isConfirmed = await confirmDeed({
     title: '批量删除',
@@ -38,7 +36,6 @@ export async function deleteSelectedInvoices({ register, moves }: InvoicePage) {
 
   const failures: string[] = []
   for (const invoice of invoices) {
-    moves.expectDeletion(lineOfInvoice(invoice))
     const answer = await answerOf(api.crud.delete('invoice', invoice.id))
     if (!answer.success) failures.push(errorMessage(answer.error, '删除失败'))
   }

@@ -19,7 +19,6 @@ import { api } from '../../bridge.ts'
 import { showToast } from '../../kit/index.ts'
 import { reasonOf } from '../../reimbursement/index.ts'
 import type { InvoiceForm } from '../form/form.ts'
-import type { InvoicePage } from '../page.ts'
 import type { InvoiceRegister } from '../register.ts'
 import { answerOf, quietly, searchAccountsToFill } from '../requests.ts'
 import { insertInvoice, nameFileAfterInvoice } from '../storing.ts'
@@ -102,9 +101,7 @@ export async function keepReading(
 }
 
 /** Into the archive's trash. Answers whether it is gone; if not, its entry says why. */
-export async function deletePendingFile(page: InvoicePage, file: PendingFileEntry) {
-  const { pending, fileMoves, moves } = page
-  for (const lines of [fileMoves, moves]) lines.expectDeletion(file.path)
+export async function deletePendingFile(pending: PendingInvoiceFiles, file: PendingFileEntry) {
   const answer = await answerOf(api.invoice.deleteFile(file.path))
   if (answer.success || file.missing) {
     await pending.removePendingFile(file.path)
@@ -116,10 +113,9 @@ export async function deletePendingFile(page: InvoicePage, file: PendingFileEntr
   return false
 }
 
-export async function deleteSelectedFiles(page: InvoicePage) {
-  const { pending } = page
+export async function deleteSelectedFiles(pending: PendingInvoiceFiles) {
   let count = 0
-  for (const file of pending.selectedFiles) if (await deletePendingFile(page, file)) count += 1
+  for (const file of pending.selectedFiles) if (await deletePendingFile(pending, file)) count += 1
   pending.clearPendingSelection()
   if (count) showToast('success', `已删除 ${count} 个文件`)
 }

@@ -21,7 +21,10 @@ export function usePhoneCaptures(register: InvoiceRegister) {
 
   function show(captures: PendingCapture[]) {
     const previous = new Map(entries.value.map((entry) => [entry.id, entry]))
-    entries.value = captures.map((it) => toCaptureEntry(it, register.banks, previous.get(it.id)))
+    entries.value = captures.map((it) => {
+      const last = previous.get(it.id)
+      return last?.isBeingFilled ? { ...last, ...it } : toCaptureEntry(it, register.banks, last)
+    })
   }
 
   async function reload() {

@@ -11,6 +11,8 @@ export interface CaptureEntry
     Required<Omit<CaptureImportChoice, 'captureId'>> {
   /** The payee whose bank and account stand in the fields; empty while nobody is named. */
   accountHolder: string
+  /** The focus is in it: a field that is empty may have been emptied for what is typed next. */
+  isBeingFilled?: boolean
 }
 
 /** What was chosen in the `previous` entry survives a reload. */

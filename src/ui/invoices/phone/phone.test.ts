@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
+import { setTimeout as wait } from 'node:timers/promises'
 import { startTestApp } from '../../../../tests/support/app.ts'
 import { sampleCapture, startCaptureCloud } from '../../../../tests/support/capture-cloud.ts'
-import { controlsOf } from '../../../../tests/support/controls.ts'
+import { controlsOf, holdRequests } from '../../../../tests/support/controls.ts'
 
 const cloud = await startCaptureCloud([
   sampleCapture(1),
@@ -17,7 +18,7 @@ await app.storeSchool()
 await app.sql(`INSERT INTO bank_account (payee_name, payee_account)
   VALUES ('顾明山', '6200000010'), ('顾明山', '6200000011')`)
 await app.sql(`CREATE TEMP TRIGGER refuse BEFORE INSERT ON invoice
-  WHEN new.invoice_no LIKE '%90003' AND new.payee_type = 'vendor'
+  WHEN new.invoice_no NOT LIKE '%90001' AND new.payee_type = 'vendor'
   BEGIN SELECT RAISE(ABORT, '写入失败'); END`)
 const { page } = app
 
@@ -63,6 +64,54 @@ test('the page pulls by itself, and what waits is written or ignored by hand', a
   await page.getByRole('region', { name: '待入库' }).waitFor({ state: 'detached' })
   await press('从云端恢复')
   await see('云端恢复完成，云端历史记录 2 条，新入库 0 张')
+})
+
+test('while a scan is written the next one takes all keys, and no click unasked', async () => {
+  for (const number of [4, 5, 6]) cloud.captures.push(sampleCapture(number, { verify_status: '' }))
+  await press('同步扫码发票')
+  const scans = page.getByRole('region', { name: '待入库' }).getByRole('listitem')
+  await scans.nth(2).waitFor()
+  const writeFirst = async () => {
+    await scans.first().getByPlaceholder('垫付人/代付款').fill('顾明山')
+    await button('写入发票登记', scans.first()).click()
+  }
+  const release = await holdRequests(page, 'importCapture')
+  await writeFirst()
+  const next = await scans.nth(1).elementHandle()
+  await scans.nth(1).getByPlaceholder('垫付人/代付款').fill('顾明山')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Delete')
+  await release()
+  await scans.nth(2).waitFor({ state: 'detached' })
+  await see(/已写入发票登记/)
+  await page.keyboard.type('6228480402564890018')
+  assert.equal(
+    await scans.first().getByPlaceholder('账号', { exact: true }).inputValue(),
+    '6228480402564890018',
+  )
+
+  // Until the lines have lain still for a second.
+  await wait(1000)
+  const hastyClick = next?.evaluate(
+    (scan) =>
+      new Promise<void>((done) => {
+        const list = scan.parentElement as HTMLElement
+        new MutationObserver((_, observer) => {
+          if (scan.isConnected) return
+          observer.disconnect()
+          const write = [...list.querySelectorAll('button')].find((it) =>
+            it.textContent.includes('写入'),
+          )
+          setTimeout(() => done(write?.click()), 250)
+        }).observe(list, { childList: true })
+      }),
+  )
+  await writeFirst()
+  await hastyClick
+  await see(/您点到的是：澄阜县云帆文具店 ¥/)
+  await press('取消')
+  assert.equal(await scans.count(), 1)
 })
 
 test('a scan account is added, edited, given a new password and unbound', async () => {
