@@ -4,7 +4,7 @@ import './kit/element.css'
 import './kit/base.css'
 import { createApp } from 'vue'
 import { App, controlsOnDemand } from './app/index.ts'
-import { endDoubleClicksInLists, followPressedButtons, returnFocusAfterWork } from './kit/index.ts'
+import { endDoubleClicksInLists, returnFocusAfterWork } from './kit/index.ts'
 
 // Esc and Enter pressed while Chinese text is being composed are meant for the input method: they
 // must not close a dialog or save a form.
@@ -25,5 +25,4 @@ addEventListener(
 
 returnFocusAfterWork()
 endDoubleClicksInLists()
-followPressedButtons()
 createApp(App).use(controlsOnDemand).mount('#app')

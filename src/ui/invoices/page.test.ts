@@ -164,7 +164,7 @@ const placeOf = async (target: Locator) => {
 }
 
 test('删除 takes the invoice that was aimed at, or asks', async () => {
-  const payees = ['寅字号', '辰字号', '巳字号', '午字号', '申字号', '酉字号']
+  const payees = ['寅字号', '辰字号', '巳字号', '午字号', '酉字号']
   for (const [index, payee_name] of payees.entries())
     await store(sampleInvoice(20 + index, { invoice_date: `2024-02-0${index + 1}`, payee_name }))
   await openPage()
@@ -191,15 +191,6 @@ test('删除 takes the invoice that was aimed at, or asks', async () => {
   await button('删除', rowOf('巳字号')).and(page.locator(':focus')).waitFor()
   await page.keyboard.press('Enter')
   await see(/您点到的是：巳字号 ¥/)
-  await press('取消')
-
-  // Or between press and release, when the pressed button counts.
-  await page.mouse.move(...(await placeOf(button('删除', rowOf('午字号')))))
-  await page.mouse.down()
-  await button('删除', rowOf('申字号')).evaluate((remove: HTMLElement) => remove.click())
-  await rowOf('申字号').waitFor({ state: 'detached' })
-  await page.mouse.up()
-  await see(/您点到的是：午字号 ¥/)
   await press('取消')
 
   await store(sampleInvoice(26, { invoice_date: '2024-02-07', payee_name: '未字号' }))

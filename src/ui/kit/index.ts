@@ -18,7 +18,7 @@ export {
   showNotice,
   showToast,
 } from './messages.ts'
-export { actOnRow, followPressedButtons, trackMoves } from './moves.ts'
+export { actOnRow, trackMoves } from './moves.ts'
 export { default as PageHeader } from './PageHeader.vue'
 export { default as PopupPanel } from './PopupPanel.vue'
 export { callExclusively, callInBackground, countRequest } from './requests.ts'

@@ -19,10 +19,7 @@ export function trackMoves(lines: () => unknown, search = () => '') {
   watch([lines, search] as const, async ([, search], [, lastSearch]) => {
     if (search !== lastSearch) return
     const before = rowsOnView()
-    const lists = [...document.querySelectorAll<HTMLElement>('ul, .long-table')]
-    const scrolled = lists.map((list) => list.scrollTop)
     await nextTick()
-    for (const [index, list] of lists.entries()) keepScrolled(list, scrolled[index])
     for (const { row, list, top } of rowsOnView()) {
       const former = before.find((it) => it.row === row)
       const hasMoved = former
@@ -31,16 +28,6 @@ export function trackMoves(lines: () => unknown, search = () => '') {
       if (hasMoved) movedAt.set(row, performance.now())
     }
   })
-}
-
-/** In a list that is at its end, the rows above the one that goes would slide down. */
-function keepScrolled(list: HTMLElement, top: number) {
-  list.style.paddingBottom = ''
-  const missing = top - list.scrollTop
-  // Many may go at once, and those that are left must be in sight.
-  if (missing <= 0 || missing > list.clientHeight / 2) return
-  list.style.paddingBottom = `${missing}px`
-  list.scrollTop = top
 }
 
 function rowsOnView() {
@@ -61,7 +48,7 @@ interface Aim {
  * For a deed that takes its row away. It asks where the row has just moved, and takes no second click
  * on the same row while it works.
  */
-export async function actOnRow(click: MouseEvent, aim: Aim, work: () => Promise<unknown>) {
+export async function actOnRow(click: MouseEvent, aim: Aim, work: () => unknown) {
   const row = (click.target as Element).closest<HTMLElement>('tr, li') as HTMLElement
   const { target, deed = '删除', outcome = '' } = aim
   if (click.timeStamp - (movedAt.get(row) ?? Number.NEGATIVE_INFINITY) < SEEN_AFTER_MS) {
@@ -80,28 +67,4 @@ export async function actOnRow(click: MouseEvent, aim: Aim, work: () => Promise<
   } finally {
     row.inert = false
   }
-}
-
-/** For the whole window, once: a button that moves away between press and release was meant all the same. */
-export function followPressedButtons() {
-  let pressed: { button: Element; top: number } | undefined
-  addEventListener(
-    'mousedown',
-    (press) => {
-      const button = press.button ? null : (press.target as Element).closest('button')
-      pressed = button ? { button, top: button.getBoundingClientRect().top } : undefined
-    },
-    true,
-  )
-  addEventListener(
-    'mouseup',
-    ({ target, clientX, clientY }) => {
-      if (!pressed || pressed.button.contains(target as Element)) return
-      const { button, top } = pressed
-      const shift = button.getBoundingClientRect().top - top
-      const met = document.elementFromPoint(clientX, clientY + shift)
-      if (shift && button.contains(met)) (button as HTMLElement).click()
-    },
-    true,
-  )
 }
