@@ -52,6 +52,8 @@ export async function actOnRow(click: MouseEvent, aim: Aim, work: () => unknown)
   const row = (click.target as Element).closest<HTMLElement>('tr, li') as HTMLElement
   const { target, deed = '删除', outcome = '' } = aim
   if (click.timeStamp - (movedAt.get(row) ?? Number.NEGATIVE_INFINITY) < SEEN_AFTER_MS) {
+    // The other half of a double click was meant for the row that was there.
+    if (click.detail > 1) return
     const isMeant = await confirmDeed({
       title: '列表刚刚变动过',
       message: `您点到的是：${target}\n确定${deed}吗？${outcome}`,

@@ -35,7 +35,7 @@ export function endDoubleClicksInLists() {
         // Only where it is pressed counts: a list's scroll bar may be let go beside the list.
         if (half === 'mousedown') {
           const target = event.target as Element
-          if (!isSecond) hit = target.closest('li, .el-popper, .long-table tr')
+          if (!isSecond) hit = target.closest('.el-popper li, .el-popper, .long-table tr')
           isStray = isSecond && !!hit && !hit.contains(target)
         }
         if (!isStray || !isSecond) return
