@@ -6,7 +6,7 @@ import {
   listBackpayDifferences,
 } from '../../../shared/payroll/runs/backpay-differences.ts'
 import { explainBackpayByHand } from '../../../shared/payroll/runs/push-files.ts'
-import type { UploadedBackpayRow } from '../../../shared/payroll/runs/uploads.ts'
+import { type UploadedBackpayRow, wasLeftToClerk } from '../../../shared/payroll/runs/uploads.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
@@ -21,9 +21,9 @@ export function listRunBackpayRemarks(runId: number): string[] {
   const { backpay } = listMonthUploads(getDatabaseSync(), run)
   const sheets = run.reportSnapshot?.sheets ?? []
   // Those beside an uploaded row are among the differences.
-  const asked = new Set(backpay.flatMap((it) => (it.byHand && !it.row ? it.rowKey : [])))
+  const leftToClerk = new Set(backpay.filter(wasLeftToClerk).map(({ rowKey }) => rowKey))
   const names = backpayRowsOf(sheets)
-    .filter((row) => asked.has(buildBackpayRowKey(row)))
+    .filter((row) => leftToClerk.has(buildBackpayRowKey(row)))
     .map((row) => toTrimmedText(row[2]))
   const byHand = explainBackpayByHand(names)
   return [...(byHand ? [byHand] : []), ...listBackpayRemarks(run, sheets, backpay)]

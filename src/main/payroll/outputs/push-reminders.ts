@@ -13,6 +13,7 @@ import {
   type MonthUploads,
   type SalaryImportRow,
   salaryImportRowsOf,
+  wasLeftToClerk,
 } from '../../../shared/payroll/runs/uploads.ts'
 import { type HistoryRow, historyRowsOfTable } from '../../../shared/payroll/tables/history-rows.ts'
 import { idCardBatchKey } from '../../../shared/payroll/tables/salary-people.ts'
@@ -107,8 +108,7 @@ function remindOfBackpay({ run, uploads, outcomesOf }: ClosedMonth): string[] {
   const compared = sheets.filter(({ name }) =>
     uploadedKinds.some(({ sheetName }) => sheetName === name),
   )
-  // Whom a push left to the clerk, no upload carried.
-  const carried = uploads.backpay.filter(({ row, byHand }) => row || !byHand)
+  const carried = uploads.backpay.filter((upload) => !wasLeftToClerk(upload))
   const differences = findBackpayDifferences(run, compared, carried, true)
   return differences.length
     ? [

@@ -45,8 +45,8 @@ export interface UploadedBackpayRow {
   /** As uploaded; absent when neither a run nor the snapshot of a deleted one tells any more. */
   row?: ReportRow
   /**
-   * Set where nothing was uploaded: what the clerk was asked to enter in the portal by hand. With an empty
-   * `row` a generation has asked for it, beside an uploaded one; without any, a push that left out the file.
+   * Set where nothing was uploaded: what the clerk was asked to enter in the portal by hand. `row` is then
+   * empty after a generation that has asked for it beside an uploaded one, and absent after a push.
    */
   byHand?: ReportRow
 }
@@ -87,6 +87,11 @@ export function salaryImportRowsOf(
   return sheets
     .filter(({ name }) => isBatchCode(name))
     .flatMap((sheet) => personRowsOf(sheet, headers))
+}
+
+/** Whether a push left out the row's file and sent the clerk to enter it by hand. */
+export function wasLeftToClerk({ row, byHand }: UploadedBackpayRow): boolean {
+  return !row && !!byHand
 }
 
 /** Only a result tells that back pay was uploaded: a push that was cut off is asked about instead. */
