@@ -150,7 +150,8 @@ async function findCorrection(
   versions: readonly SourceFileVersion[],
   files: readonly FolderFile[],
 ) {
-  // After the close, next month's workbook may lie in its place, under the same title.
+  // A run from the salary tables has no workbook. After the close, next month's may lie in its place,
+  // under the same title.
   if (used.kind === 'salary' && (run.archivedAt || run.dataSourceMode === 'integrated'))
     return undefined
   const copy = await describeFile(used.archivePath ?? '')
