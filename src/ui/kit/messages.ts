@@ -24,7 +24,6 @@ export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS
     message,
     duration: Math.max(shownMs, message.length * READING_MS_PER_CHARACTER),
     appendTo: '#toasts',
-    placement: 'bottom-left',
     showClose: true,
     grouping: true,
   })
