@@ -1,4 +1,5 @@
 import type { Locator, Page, Request } from 'playwright-core'
+import type { AutoSyncResultEvent } from '../../src/shared/sync/auto-sync.ts'
 import { toastsOf } from './toasts.ts'
 
 /**
@@ -45,6 +46,14 @@ export async function holdRequests(page: Page, word: string) {
     await answered
     // The route stays: taking it away can make the page's next request fail.
   }
+}
+
+/** The page hears of an automatic sync that has just ended. */
+export function endAutoSync(page: Page, result: Partial<AutoSyncResultEvent>) {
+  return page.evaluate(
+    (detail) => dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail })),
+    { ok: true, warnings: [], ...result },
+  )
 }
 
 function names(request: Request, word: string): boolean {

@@ -3,7 +3,12 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
-import { controlsOf, holdRequests, nextAnswer } from '../../../tests/support/controls.ts'
+import {
+  controlsOf,
+  endAutoSync,
+  holdRequests,
+  nextAnswer,
+} from '../../../tests/support/controls.ts'
 import { workbookBytes } from '../../../tests/support/workbooks.ts'
 
 const PASSWORD = '135790'
@@ -106,11 +111,7 @@ test('a module is found again as it was left', async () => {
 })
 
 test('a trouble that every automatic sync meets has one card', async () => {
-  const tell = (trouble: string) =>
-    app.page.evaluate((trouble) => {
-      const detail = { ok: true, warnings: [trouble] }
-      dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
-    }, trouble)
+  const tell = (trouble: string) => endAutoSync(app.page, { warnings: [trouble] })
   const cards = app.page.locator('.el-notification')
   for (const trouble of ['时钟不准', '时钟不准', '磁盘已满']) await tell(trouble)
   await cards.filter({ hasText: '磁盘已满' }).waitFor()

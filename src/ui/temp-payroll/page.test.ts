@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
-import { controlsOf, holdRequests } from '../../../tests/support/controls.ts'
+import { controlsOf, endAutoSync, holdRequests } from '../../../tests/support/controls.ts'
 import {
   inventSchoolHiredStaff,
   saveLedger,
@@ -28,13 +28,6 @@ after(() => app?.stop())
 
 const { button, press, see } = controlsOf(() => app.page)
 const field = (label: string) => app.page.getByRole('dialog').getByLabel(label, { exact: true })
-
-function endSync() {
-  return app.page.evaluate(() => {
-    const detail = { ok: true, receivedChanges: 1, warnings: [] }
-    dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
-  })
-}
 
 async function importSheet(rows: Cell[][]) {
   const path = join(app.root, '校聘.xlsx')
@@ -113,7 +106,7 @@ test('what a sync brings while the page is still reading is shown too', async ()
   await press('校聘工资')
   await hasReadMonth
   await saveLedger(app, '2025-02')
-  await endSync()
+  await endAutoSync(app.page, { receivedChanges: 1 })
   await release()
   await see('韩小禾')
 })
@@ -136,7 +129,7 @@ test('an edit outlasts the other PC turning school-hired staff off and on', asyn
   async function receiveSwitch(hasTemporaryStaff: boolean) {
     const unit = await app.request('unit-settings:get')
     await app.request('unit-settings:set', { ...unit, hasTemporaryStaff })
-    await endSync()
+    await endAutoSync(app.page, { receivedChanges: 1 })
   }
   await press('+ 记录')
   await field('姓名').fill('王五')

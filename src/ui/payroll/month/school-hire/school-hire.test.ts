@@ -3,7 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startTestApp, type TestApp } from '../../../../../tests/support/app.ts'
-import { controlsOf, holdRequests } from '../../../../../tests/support/controls.ts'
+import { controlsOf, endAutoSync, holdRequests } from '../../../../../tests/support/controls.ts'
 import { generateMonth, prepareMonth, SAMPLE_DAY } from '../../../../../tests/support/month.ts'
 import { inventSchool } from '../../../../../tests/support/school.ts'
 import {
@@ -46,10 +46,7 @@ const seeOnPaper = (title: string, text: string) =>
 async function pressWhileSyncEnds(name: string) {
   const release = await holdRequests(app.page, 'temporary-payroll:get-ledger')
   await press(name)
-  await app.page.evaluate(() => {
-    const detail = { ok: true, receivedChanges: 1, warnings: [] }
-    dispatchEvent(new CustomEvent('core:unified-sync:auto-result', { detail }))
-  })
+  await endAutoSync(app.page, { receivedChanges: 1 })
   await release()
 }
 
