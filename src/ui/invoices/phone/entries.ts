@@ -2,6 +2,7 @@
 
 import { normalizeNameKey } from '../../../shared/identity.ts'
 import { accountToFill, type BankMap } from '../../../shared/invoices/rows.ts'
+import { yuanAmountText } from '../../../shared/reimbursement/amount-texts.ts'
 import { printedBankOf } from '../../../shared/travel-mobile/capture-invoice.ts'
 import { issuerOrSellerName } from '../../../shared/travel-mobile/capture-reading.ts'
 import type { CaptureImportChoice, PendingCapture } from '../../../shared/travel-mobile/captures.ts'
@@ -43,6 +44,11 @@ export function toCaptureEntry(
 
 function isKnownPayee(banks: BankMap, name: string): boolean {
   return Boolean(banks.get(normalizeNameKey(name))?.accounts.length)
+}
+
+/** For questions: several scans may be of one seller. */
+export function describeCapture({ seller_name, total_amount }: CaptureEntry): string {
+  return `${seller_name || '未返回销方'} ${yuanAmountText(total_amount)}`
 }
 
 /** Empty while nobody is named for an advance. */
