@@ -56,7 +56,7 @@ export async function listPendingCaptures(): Promise<PendingCapture[]> {
     SELECT *
     FROM ${TABLE}
     WHERE sync_state IN ('pending', 'buyer_mismatch')
-    ORDER BY julianday(created_at) DESC, julianday(synced_at) DESC`)
+    ORDER BY julianday(created_at) DESC, julianday(synced_at) DESC, rowid DESC`)
   return rows.map(decorateCaptureForDisplay)
 }
 
