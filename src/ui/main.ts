@@ -23,6 +23,14 @@ addEventListener(
   true,
 )
 
+// Esc in a box is meant for the box: the library would close all toasts with it, unread.
+document.body.addEventListener('keydown', (event) => {
+  const crosses = document.querySelectorAll<HTMLElement>('.el-message-box__headerbtn')
+  if (event.key !== 'Escape' || !crosses.length) return
+  event.stopPropagation()
+  crosses[crosses.length - 1].click()
+})
+
 returnFocusAfterWork()
 endDoubleClicksInLists()
 createApp(App).use(controlsOnDemand).mount('#app')

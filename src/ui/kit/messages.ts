@@ -17,16 +17,27 @@ const SHOWN_MS: Record<MessageKind, number> = {
 }
 const READING_MS_PER_CHARACTER = 150
 
-/** A long text stays until it can have been read. */
-export function showToast(kind: MessageKind, message: string, shownMs = SHOWN_MS[kind]): void {
-  ElMessage({
+/**
+ * Shows the first lines; a click opens all of them in a box. A long text stays until it can have been
+ * read, and one that stands elsewhere too for `longestMs` at most.
+ */
+export function showToast(
+  kind: MessageKind,
+  message: string,
+  shownMs = SHOWN_MS[kind],
+  longestMs = Infinity,
+): void {
+  const toast = {
     type: kind,
     message,
-    duration: Math.max(shownMs, message.length * READING_MS_PER_CHARACTER),
+    duration: Math.min(longestMs, Math.max(shownMs, message.length * READING_MS_PER_CHARACTER)),
     appendTo: '#toasts',
     showClose: true,
     grouping: true,
-  })
+    // Not an option of the library's: like any attribute, it goes to the toast's element.
+    onClick: () => showNotice(kind, '提示', message),
+  }
+  ElMessage(toast)
 }
 
 /** For when what they say no longer holds. */

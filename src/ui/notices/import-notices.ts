@@ -14,6 +14,7 @@ import {
 
 const POLL_MS = 5000
 const KEPT_WORKFLOW_NOTICES = 20
+const WORKFLOW_SHOWN_MS = 8000
 const TOASTS_AT_ONCE = 5
 
 export const importWatcher = shallowRef<ImportWatcherStatus>()
@@ -107,7 +108,8 @@ export function recordWorkflowNotice(result: WorkflowRunResult, { isQuiet = fals
   if (!notice) return
   workflowNotices.value = [notice, ...workflowNotices.value].slice(0, KEPT_WORKFLOW_NOTICES)
   if (isQuiet) return
-  showToast(result.ok ? 'warning' : 'error', `${notice.fileName}：${notice.message}`, 8000)
+  const text = `${notice.fileName}：${notice.message}`
+  showToast(result.ok ? 'warning' : 'error', text, WORKFLOW_SHOWN_MS, WORKFLOW_SHOWN_MS)
 }
 
 async function announceNewImportLogs(logs: readonly ImportNotice[]): Promise<void> {
