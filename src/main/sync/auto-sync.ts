@@ -32,7 +32,8 @@ type Reason = AutoSyncSituation['reason']
 /** Absent: the next evaluation does not wait for the interval. */
 let lastAttemptMs: number | undefined
 let wasMediaAvailable = true
-let lastReportedFailure = ''
+/** What the window was last told to see to; empty when nothing was left. */
+let toldTrouble = ''
 
 export function readAutoSyncSettings(db: Connection): AutoSyncSettings {
   return normalizeAutoSyncSettings(readJsonSetting(db, AUTO_SYNC_SETTINGS_KEY))
@@ -62,8 +63,8 @@ async function evaluateAutoSync(reason: Reason) {
   } catch (error) {
     const message = `自动同步失败：${messageOf(error)}`
     writeLog('warn', 'auto-sync', message)
-    if (message === lastReportedFailure) return
-    lastReportedFailure = message
+    if (message === toldTrouble) return
+    toldTrouble = message
     const counts = { receivedChanges: 0, sentChanges: 0, conflicts: 0, failedPackages: 0 }
     sendAutoSyncResult({ ok: false, ...counts, warnings: [], message })
   }
@@ -105,12 +106,14 @@ async function isTimeToRun(reason: Reason): Promise<boolean> {
 async function runAndReport(reason: Reason) {
   lastAttemptMs = now().getTime()
   const result = await startSyncRun('automatic')
-  const { receivedChanges, sentChanges, conflicts, failedPackages, warnings, message } = result
+  const { receivedChanges, sentChanges, failedPackages, warnings, message } = result
+  const conflicts = result.status.openConflicts
   const done = reason === 'startup' ? '自动同步完成（启动）' : '自动同步完成（定时）'
   writeLog('info', 'auto-sync', `${done}：${message}`)
-  lastReportedFailure = ''
   const ok = !conflicts && !failedPackages
-  if (ok && !receivedChanges && !result.baselineChunksReceived && !warnings.length) return
+  const trouble = ok && !warnings.length ? '' : message
+  if (!trouble && !toldTrouble && !receivedChanges && !result.baselineChunksReceived) return
+  toldTrouble = trouble
   sendAutoSyncResult({
     ok,
     receivedChanges,

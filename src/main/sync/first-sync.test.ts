@@ -92,7 +92,7 @@ test('an import that is cut short closes the PC until the same file has complete
   assert.equal(backups.filter((name) => name.includes('before-unified-sync')).length, 1)
 })
 
-test('soon after its start a PC syncs by itself and tells the window', async () => {
+test('soon after its start a PC syncs by itself and tells the window, also of older conflicts', async () => {
   await p.request('sync:set-auto-settings', { enabled: false })
   for (const pc of [p, q]) {
     await pc.queueDialogs(join(p.root, 'ferry'))
@@ -101,10 +101,18 @@ test('soon after its start a PC syncs by itself and tells the window', async () 
   await p.sql(`UPDATE 在职工资 SET 交通费 = 6`)
   await sync(p)
   await q.request('sync:set-auto-settings', { enabled: true })
+  await q.sql(`
+    INSERT INTO sync_conflicts (table_name, sync_uid, source_node_id, sequence)
+    VALUES ('在职工资', 'uid', 'node', 1)`)
   await q.restart()
   const told = () => q.events.find(({ event }) => event === 'unified-sync:auto-result')
   await eventually(told)
-  assert.partialDeepStrictEqual(told()?.payload, { ok: true, receivedChanges: 1 })
+  assert.partialDeepStrictEqual(told()?.payload, {
+    ok: false,
+    receivedChanges: 1,
+    conflicts: 1,
+  })
+  await q.sql('DELETE FROM sync_conflicts')
   await q.login()
   await assertInStep(p, q)
 })

@@ -7,6 +7,7 @@ export interface AutoSyncResultEvent {
   ok: boolean
   receivedChanges: number
   sentChanges: number
+  /** All that wait for a decision, also those of earlier runs. */
   conflicts: number
   failedPackages: number
   warnings: string[]

@@ -110,17 +110,20 @@ test('a module is found again as it was left', async () => {
   await details.waitFor()
 })
 
-test('a trouble that every automatic sync meets has one card', async () => {
-  const tell = (trouble: string) => endAutoSync(app.page, { warnings: [trouble] })
-  const cards = app.page.locator('.el-notification')
-  for (const trouble of ['时钟不准', '时钟不准', '磁盘已满']) await tell(trouble)
-  await cards.filter({ hasText: '磁盘已满' }).waitFor()
-  assert.equal(await cards.count(), 2)
-  for (const card of (await cards.all()).reverse())
-    await card.locator('.el-notification__closeBtn').click()
-  await cards.first().waitFor({ state: 'detached' })
-  await tell('时钟不准')
-  await cards.locator('.el-notification__closeBtn').click()
+test('one notice stays: what the last sync has left to do', async () => {
+  const { page } = app
+  const notice = page.locator('#toasts .el-alert')
+  const conflicts = { ok: false, conflicts: 3 }
+  await endAutoSync(page, conflicts)
+  assert.match(await notice.innerText(), /^自动同步需要处理\s+3 条冲突，请打开「同步数据」处理$/)
+  await endAutoSync(page, { receivedChanges: 2, warnings: ['磁盘已满'] })
+  assert.match(await notice.innerText(), /^已自动同步，收到 2 条变更\s+磁盘已满$/)
+  await endAutoSync(page, {})
+  assert.equal(await notice.count(), 0)
+  await endAutoSync(page, conflicts)
+  await notice.locator('.el-alert__close-btn').click()
+  await notice.waitFor({ state: 'detached' })
+  assert.equal(await page.getByRole('dialog').count(), 0)
 })
 
 test('the window tells what became of a dropped workbook', async () => {
@@ -145,6 +148,13 @@ test('the window tells what became of a dropped workbook', async () => {
   // The pages' buttons lie at the right of the menu, behind a gap.
   const menu = (await page.locator('main nav:visible').first().boundingBox()) ?? assert.fail()
   assert.ok(rightEdge < menu.width + 16)
+
+  // All clicks pass through the toasts of a test window, except such a one.
+  await toast.dispatchEvent('click')
+  await page.getByRole('dialog', { name: '提示' }).getByText('没有找到工作表的表头').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog', { name: '提示' }).waitFor({ state: 'detached' })
+  assert.equal(await toast.count(), 1)
 
   await page.getByRole('button', { name: '1 个提醒' }).click()
   await page.getByRole('button', { name: '导入失败 · a.xlsx' }).click()

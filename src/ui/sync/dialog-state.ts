@@ -15,6 +15,7 @@ import {
   confirmRebuild,
 } from './questions.ts'
 import { notifySyncChanged } from './sync-changed.ts'
+import { noteManualSync, noteOpenConflicts } from './sync-notice.ts'
 
 type Action = 'offer' | 'import' | 'sync' | 'media' | 'reset' | `conflict-${number}`
 
@@ -61,6 +62,7 @@ export function useSyncDialog() {
 
   async function showStatus(status: UnifiedSyncStatus) {
     view.status = status
+    noteOpenConflicts(status.openConflicts)
     view.conflicts = status.openConflicts
       ? await callExclusively(salaryApi.listUnifiedSyncConflicts)
       : []
@@ -116,6 +118,7 @@ export function useSyncDialog() {
     await perform('sync', '同步数据失败', async () => {
       const run = await callExclusively(salaryApi.runUnifiedSync)
       view.lastRun = run
+      noteManualSync(run)
       await showStatus(run.status)
       showToast(kindOfRun(run), run.message)
     })

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestApp } from '../../../tests/support/app.ts'
-import { controlsOf } from '../../../tests/support/controls.ts'
+import { controlsOf, endAutoSync } from '../../../tests/support/controls.ts'
 import { startTestCore } from '../../../tests/support/core.ts'
 import { defaultPassword } from '../../../tests/support/running-core.ts'
 import { assertInStep, createFirstSyncFile, sync } from '../../../tests/support/two-pcs.ts'
@@ -93,6 +93,10 @@ test('conflicts of a record, a setting, a registration, a run and a month are co
   await dialog.locator('.long-table').getByText('实发合计').click()
   await toggleMonth()
 
+  const notice = page.locator('#toasts .el-alert')
+  await endAutoSync(page, { ok: false, conflicts: 5 })
+  await notice.waitFor({ state: 'attached' })
+
   const cases = [
     ['在职工资', '.details', /^王文华：.*对端内容\s*交通费\s*90\.00\s*1200\.00/s],
     ['系统设置', '.different >> nth=0', /边远乡镇补贴标准\s*90\.00\s*1200\.00/],
@@ -107,6 +111,7 @@ test('conflicts of a record, a setting, a registration, a run and a month are co
     await press('采用对端数据')
     await lineOf(title).waitFor({ state: 'detached' })
   }
+  await notice.waitFor({ state: 'detached' })
   await assertInStep(p, q)
 })
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { effectScope, nextTick, ref } from 'vue'
-import { autoSyncNotice } from './auto-sync-notice.ts'
 import { notifySyncChanged, watchSyncChanges } from './sync-changed.ts'
+import { noteAutoSync, syncNotice } from './sync-notice.ts'
 
 test('a hidden page reloads once it is shown, and not again', async () => {
   const isShown = ref(false)
@@ -35,39 +35,27 @@ test('a hidden page reloads once it is shown, and not again', async () => {
   assert.equal(reloads, 1)
 })
 
-const result = {
-  ok: true,
-  receivedChanges: 5,
-  sentChanges: 0,
-  conflicts: 0,
-  failedPackages: 0,
-  warnings: [],
-  message: '',
-}
-
-test('only a trouble-free sync closes its own notice', () => {
-  assert.deepEqual(autoSyncNotice(result), {
-    type: 'success',
-    title: '已自动同步',
-    message: '收到 5 条变更',
-    duration: 4000,
-  })
-  assert.deepEqual(autoSyncNotice({ ...result, ok: false, conflicts: 1, warnings: ['时钟不准'] }), {
-    type: 'error',
-    title: '已自动同步，收到 5 条变更',
-    message: '1 条冲突，请打开「同步数据」处理；时钟不准',
-    duration: 0,
-  })
-  const unreachable = {
-    ...result,
+test('a sync that breaks off knows of no conflicts, so those of the last one still stand', () => {
+  const result = {
     ok: false,
-    receivedChanges: 0,
-    message: '自动同步失败：找不到 U 盘',
+    receivedChanges: 5,
+    sentChanges: 0,
+    conflicts: 1,
+    failedPackages: 1,
+    warnings: ['时钟不准'],
+    message: '',
   }
-  assert.deepEqual(autoSyncNotice(unreachable), {
-    type: 'error',
+  noteAutoSync(result)
+  assert.deepEqual(syncNotice.value, {
+    kind: 'error',
+    title: '已自动同步，收到 5 条变更',
+    message: '1 条冲突，请打开「同步数据」处理；1 个同步包未能导入；时钟不准',
+  })
+  const counts = { receivedChanges: 0, conflicts: 0, failedPackages: 0, warnings: [] }
+  noteAutoSync({ ...result, ...counts, message: '自动同步失败：找不到 U 盘' })
+  assert.deepEqual(syncNotice.value, {
+    kind: 'error',
     title: '自动同步需要处理',
-    message: '自动同步失败：找不到 U 盘',
-    duration: 0,
+    message: '1 条冲突，请打开「同步数据」处理；自动同步失败：找不到 U 盘',
   })
 })
