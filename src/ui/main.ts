@@ -31,6 +31,9 @@ document.body.addEventListener('keydown', (event) => {
   crosses[crosses.length - 1].click()
 })
 
+// Whoever reads a toast while filling in a form goes on typing where she was.
+document.getElementById('toasts')?.addEventListener('mousedown', (event) => event.preventDefault())
+
 returnFocusAfterWork()
 endDoubleClicksInLists()
 createApp(App).use(controlsOnDemand).mount('#app')

@@ -15,7 +15,7 @@ import {
   confirmRebuild,
 } from './questions.ts'
 import { notifySyncChanged } from './sync-changed.ts'
-import { noteManualSync, noteOpenConflicts } from './sync-notice.ts'
+import { closeSyncNotice, noteManualSync, noteOpenConflicts } from './sync-notice.ts'
 
 type Action = 'offer' | 'import' | 'sync' | 'media' | 'reset' | `conflict-${number}`
 
@@ -128,6 +128,7 @@ export function useSyncDialog() {
     if (!(await confirmRebuild())) return
     await perform('reset', '重建首次同步失败', async () => {
       const status = await callExclusively(salaryApi.resetUnifiedSync)
+      closeSyncNotice()
       await showStatus(status)
       view.errorText = ''
       view.lastRun = undefined

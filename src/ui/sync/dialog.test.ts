@@ -12,6 +12,7 @@ const [p, q] = await Promise.all([startTestCore(), startTestApp()])
 after(() => Promise.all([p.stop(), q.stop()]))
 const { page } = q
 const dialog = page.getByRole('dialog', { name: '同步数据' })
+const notice = page.locator('#toasts .el-alert')
 const { press } = controlsOf(() => page)
 const lineOf = (title: string) => dialog.locator('.el-table__row', { hasText: title }).first()
 
@@ -93,7 +94,6 @@ test('conflicts of a record, a setting, a registration, a run and a month are co
   await dialog.locator('.long-table').getByText('实发合计').click()
   await toggleMonth()
 
-  const notice = page.locator('#toasts .el-alert')
   await endAutoSync(page, { ok: false, conflicts: 5 })
   await notice.waitFor({ state: 'attached' })
 
@@ -140,9 +140,11 @@ test('a wipe says that it reaches the paired PC too', async () => {
 })
 
 test('a PC rebuilds, and makes the next first-sync file itself', async () => {
+  await endAutoSync(page, { warnings: ['请先在本机删除其中一条'] })
   await press('重建首次同步')
   await press('确认重建')
   await dialog.getByText('尚未初始化').waitFor()
+  assert.equal(await notice.count(), 0)
   await q.queueDialogs(join(q.root, 'first.zip'))
   await press('本机作为基准端：创建首次同步包')
   await press('创建首次同步包')
