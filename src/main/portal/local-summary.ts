@@ -4,7 +4,11 @@ import { failedSalarySummary, type LocalSalarySummary } from '../../shared/porta
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { getDatabaseSync } from '../app/database/index.ts'
-import { listRunsOfMonth, remarkOnReviewedPay } from '../payroll/runs/index.ts'
+import {
+  listRunsOfMonth,
+  remarkOnForgottenReview,
+  remarkOnReviewedPay,
+} from '../payroll/runs/index.ts'
 import {
   aggregateActiveSalary,
   sumActiveTransportAllowanceBatch002,
@@ -39,7 +43,8 @@ export function computeLocalSalarySummary(): LocalSalarySummary {
 
 function summarizeCurrentRun() {
   const period = periodOfDate(now())
-  const run = listRunsOfMonth(getDatabaseSync(), period).find(({ isOutdated }) => !isOutdated)
+  const db = getDatabaseSync()
+  const run = listRunsOfMonth(db, period).find(({ isOutdated }) => !isOutdated)
   if (!run) return { actualPayTotal: 0 }
   return {
     actualPayTotal: sumMoney([
@@ -47,6 +52,6 @@ function summarizeCurrentRun() {
       run.survivorActualPay,
       run.retiredHousingActualPay,
     ]),
-    reviewedPayRemark: remarkOnReviewedPay(getDatabaseSync(), run),
+    reviewedPayRemark: remarkOnReviewedPay(db, run) ?? remarkOnForgottenReview(db, run),
   }
 }

@@ -5,7 +5,7 @@ export interface LocalSalarySummary {
   message?: string
   /** Of the current month's run; 0 without one. */
   actualPayTotal: number
-  /** Why the pay in review is not that of this run. Absent before any has gone there, empty when it is. */
+  /** Why the pay in review is not, or may not be, that of this run. Absent before any has gone there, empty when it is. */
   reviewedPayRemark?: string
   traffic002Total: number
   activeTraffic001Total?: number
