@@ -235,7 +235,7 @@ test('who is paid twice is named first: as active and retired, or one subsidy in
   const { result } = await generateMonth(core, input)
   assert.match(
     result.warnings[0],
-    /^既在职又退休，两处工资都会发放：.+（「在职工资」4,370.00 元，「退休工资」90.00 元）/,
+    /^既在职又退休：.+（「在职工资」4,370.00 元，「退休工资」90.00 元）/,
   )
   assert.match(
     result.warnings[1],

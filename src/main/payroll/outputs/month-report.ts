@@ -21,8 +21,8 @@ import { listUnsentChanges } from '../../../shared/payroll/outputs/unsent-change
 import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import {
-  describePaidAsActiveAndRetired,
   describeSubsidyPaidTwice,
+  describeWagesOfRetirees,
 } from '../../../shared/payroll/tables/pay-faults.ts'
 import {
   type SalaryTablePerson,
@@ -221,7 +221,7 @@ function warnOfWrongPay(
   const sealed = loadSealedRecords(previousPayrollPeriod(period))
   const retired = loadSalaryTable('退休工资', cache)
   return [
-    ...describePaidAsActiveAndRetired(loadSalaryTable('在职工资', cache), retired),
+    ...describeWagesOfRetirees(loadSalaryTable('在职工资', cache), retired),
     // A workbook states itself what those in 其他工资 are paid.
     ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
     ...listBackpayRemarks(period, sheets, uploads.backpay),

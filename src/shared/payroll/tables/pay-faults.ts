@@ -1,7 +1,7 @@
 /** Pay in the salary tables that would reach nobody, or somebody twice. */
 
 import { normalizeCodeKey, normalizeIdCardKey } from '../../identity.ts'
-import { formatMoneyZh, parseNumberLoose } from '../../money.ts'
+import { formatMoneyZh, parseNumberLoose, sameCents } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
 import { computeSalaryTotals, isRetiree, namesRetireeAllowance } from '../../worksheets/salary.ts'
 import {
@@ -32,7 +32,11 @@ export function assertPaidPeopleHaveNumbers(tables: readonly SalaryTable[]) {
     )
 }
 
-export function describePaidAsActiveAndRetired(active: SalaryTable, retired: SalaryTable) {
+/**
+ * Back pay for the time in service may stand alone in 在职工资. Whether wages are due beside it, as in the
+ * month of the retirement, the tables do not tell.
+ */
+export function describeWagesOfRetirees(active: SalaryTable, retired: SalaryTable): string[] {
   const retirees = new Map(
     listSalaryTablePeople(retired).map((person) => [
       person.idCard,
@@ -40,13 +44,18 @@ export function describePaidAsActiveAndRetired(active: SalaryTable, retired: Sal
     ]),
   )
   const people = listSalaryTablePeople(active).flatMap((person) => {
-    const [activePay, retiredPay] = [sumOfPeople([person], '实发合计'), retirees.get(person.idCard)]
-    return activePay && retiredPay
-      ? `${person.name || person.idCard}（「在职工资」${formatMoneyZh(activePay)} 元，「退休工资」${formatMoneyZh(retiredPay)} 元）`
-      : []
+    const [gross, backpay, pay] = ['应发工资', '补发工资', '实发合计'].map((field) =>
+      sumOfPeople([person], field),
+    )
+    const retiredPay = retirees.get(person.idCard)
+    return retiredPay === undefined || sameCents(gross, backpay)
+      ? []
+      : `${person.name || person.idCard}（「在职工资」${formatMoneyZh(pay)} 元，「退休工资」${formatMoneyZh(retiredPay)} 元）`
   })
   return people.length
-    ? [`既在职又退休，两处工资都会发放：${people.join('、')}。请删去不该发的一处，再重新生成`]
+    ? [
+        `既在职又退休：${people.join('、')}。请核对两处是否都该有，删去不该有的一处，再重新生成。已退休、只该补发的，在「在职工资」中只留补发工资，其余金额改为 0`,
+      ]
     : []
 }
 
