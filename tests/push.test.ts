@@ -201,15 +201,10 @@ test('back pay that the other PC may have uploaded before its restore waits for 
 
   await app.page.reload()
   await press('工资业务')
-  const pushSalary = async () => {
-    await press('推送工资')
-    await see(/^另一台电脑恢复过备份，2025年3月工资可能已经送审/)
-    await press('继续推送')
-    await see(/^另一台电脑在 2025-03-05 恢复过备份，.*王文华的本期补发/)
-  }
-  await pushSalary()
+  await press('推送工资')
+  await see(/^另一台电脑在 2025-03-05 恢复过备份，.*王文华的本期补发/)
   await app.page.keyboard.press('Escape')
-  await pushSalary()
+  await press('推送工资')
   await press('不传补发')
   await see(/^一体化推送完成.*\n\n王文华的补发补扣，本月已提示过到一体化手工录入/)
   await press('知道了')

@@ -243,17 +243,19 @@ test('who is paid twice is named first: as active and retired, or one subsidy in
   )
 })
 
-test('after a restore in the month, all salaries are to be compared in the portal', async () => {
+test('after a restore in the month, all salaries are to be compared in the portal, and may be in review', async () => {
   const input = await prepareMonth(core)
   const marker = path.join(core.instance.userDataRoot, 'last-business-restore.json')
   const remarks = []
   for (const restoredAt of ['2025-02-20T08:00:00.000Z', '2025-03-05T08:00:00.000Z']) {
     writeFileSync(marker, JSON.stringify({ restoredAt }))
     const { result } = await generateMonth(core, input)
-    remarks.push(result.warnings.filter((text) => text.includes('恢复过备份')).length)
+    const { reviewedPayRemark } = await core.request('salary-quota-match:local-summary')
+    const said = [...result.warnings, reviewedPayRemark]
+    remarks.push(said.filter((text) => text?.includes('恢复过备份')).length)
   }
   rmSync(marker)
-  assert.deepEqual(remarks, [0, 1])
+  assert.deepEqual(remarks, [0, 2])
 })
 
 test('a retiree with an old number of 15 digits is paid, less a deduction, and on the list', async () => {

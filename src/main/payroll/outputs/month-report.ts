@@ -72,7 +72,7 @@ export type MonthReport = Awaited<ReturnType<typeof buildMonthReport>>
 type StoredMonth = ReturnType<typeof readStoredMonth>
 
 const FORGOTTEN_SALARY_PUSHES =
-  '恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对'
+  '恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对；工资已送审而需要更正的，请先撤回'
 
 /** Writes nothing. Without an authoritative workbook the month is an integrated one. */
 export async function buildMonthReport(sources: MonthSources) {

@@ -25,7 +25,7 @@ export {
   listPeriodPushFileResults,
   noteBackpayByHand,
 } from './push-results.ts'
-export { remarkOnForgottenReview, remarkOnReviewedPay } from './reviewed-pay.ts'
+export { remarkOnReviewedPay } from './reviewed-pay.ts'
 export { salaryImportHeaders } from './salary-import-headers.ts'
 export {
   findMonthlyPayrollSourceSalaryOriginalPath,

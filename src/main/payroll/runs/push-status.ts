@@ -13,7 +13,7 @@ import { now } from '../../app/clock.ts'
 import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { arePushesKnown, notePush, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
 import { listSentRunsOutsideList } from './deleted-runs.ts'
-import { remarkOnForgottenReview, remarkOnReviewedPay } from './reviewed-pay.ts'
+import { remarkOnReviewedPay } from './reviewed-pay.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
 
 const RUN_NOT_FOUND = '未找到工资报账记录'
@@ -52,12 +52,10 @@ export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionRes
   if (isReviewPassing(reconciliation.status)) {
     const untracedTargets = listUntracedTargets(run)
     const reviewedPayRemark = remarkOnReviewedPay(getDatabaseSync(), run)
-    const forgottenReviewRemark = remarkOnForgottenReview(getDatabaseSync(), run)
     return {
       ok: true,
       ...(untracedTargets.length && { untracedTargets }),
       ...(reviewedPayRemark && { reviewedPayRemark }),
-      ...(forgottenReviewRemark && { forgottenReviewRemark }),
     }
   }
   const { issues = [], summary } = reconciliation

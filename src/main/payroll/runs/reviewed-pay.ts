@@ -1,11 +1,7 @@
-import {
-  describeForgottenReview,
-  describeReviewedPay,
-} from '../../../shared/payroll/runs/reviewed-pay.ts'
+import { describeReviewedPay } from '../../../shared/payroll/runs/reviewed-pay.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import type { Connection } from '../../app/database/index.ts'
-import { arePushesKnown, nameRestoredPc } from '../../app/restore-marker/index.ts'
 import { listSentRunsOutsideList } from './deleted-runs.ts'
 import { listRunsOfMonth } from './store.ts'
 
@@ -13,12 +9,6 @@ import { listRunsOfMonth } from './store.ts'
 export function remarkOnReviewedPay(db: Connection, run: MonthlyPayrollRun): string | undefined {
   const reviewed = findLastReviewedRun(db, run)
   return reviewed && describeReviewedPay(run, reviewed)
-}
-
-/** Nothing where a review is known, or no restore can have made one forgotten. */
-export function remarkOnForgottenReview(db: Connection, month: Period): string | undefined {
-  if (arePushesKnown(month) || findLastReviewedRun(db, month)) return undefined
-  return describeForgottenReview(month, nameRestoredPc())
 }
 
 /** Mostly an outdated one: the next generation makes a run that has not been reviewed yet. */

@@ -159,12 +159,10 @@ test('what a deleted run or a restored backup no longer tells may still be in th
 
   mkdirSync(appInstance().userDataRoot, { recursive: true })
   markBusinessDataRestored(new Date(2024, 5, 15))
-  const untracedTargets = ['insurance', 'voucher']
-  assert.partialDeepStrictEqual(judge(6), { ok: true, untracedTargets })
-  assert.match(JSON.stringify(judge(6)), /本机恢复过备份，2024年6月工资可能已经送审/)
-  assert.deepEqual(judge(7), { ok: true })
-  storeRun({ year: 2024, month: 6, salary_review_status: 'success' })
-  assert.deepEqual(judge(6), { ok: true, untracedTargets })
+  assert.deepEqual(
+    [judge(6), judge(7)],
+    [{ ok: true, untracedTargets: ['insurance', 'voucher'] }, { ok: true }],
+  )
 })
 
 test('before a further push all is named that earlier ones brought, a deleted run’s too', async () => {

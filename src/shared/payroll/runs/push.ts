@@ -49,8 +49,6 @@ export type PushPreconditionResult =
       untracedTargets?: PushTarget[]
       /** As `describeReviewedPay` gives it, once the month's salary has gone to review. */
       reviewedPayRemark?: string
-      /** For a push of salaries, where a restore may have made this PC forget their review. */
-      forgottenReviewRemark?: string
     }
   | { ok: false; reason: string; reconciliation?: PayrollReconciliation | null }
 

@@ -2,14 +2,12 @@
 
 import { distinct } from '../../lists.ts'
 import { formatMoneyZh, parseNumberLoose, sameCents, sumMoney } from '../../money.ts'
-import { formatPeriodZh, type Period } from '../../periods.ts'
+import { formatPeriodZh } from '../../periods.ts'
 import type { NetPay } from '../outputs/report.ts'
 import { groupCurrentRowsByPerson, type SalaryTableRowsCache } from '../tables/salary-people.ts'
 import type { MonthlyPayrollRun } from './runs.ts'
 
 type PaidRun = Pick<MonthlyPayrollRun, 'year' | 'month' | 'actualPay' | 'reportSnapshot'>
-
-const UNLESS_WITHDRAWN = '不撤回，一体化仍按原来送审的金额发放。'
 
 export function listNetPays(tables: SalaryTableRowsCache): NetPay[] {
   const people = [...tables.values()].flatMap(groupCurrentRowsByPerson)
@@ -29,11 +27,7 @@ export function listNetPays(tables: SalaryTableRowsCache): NetPay[] {
 export function describeReviewedPay(run: PaidRun, reviewed: PaidRun): string {
   const change = describeChange(run, reviewed)
   if (!change) return ''
-  return `${formatPeriodZh(run)}工资${change}。请先到一体化撤回该月工资，再推送并送审；${UNLESS_WITHDRAWN}`
-}
-
-export function describeForgottenReview(month: Period, restoredPc: string): string {
-  return `${restoredPc}恢复过备份，${formatPeriodZh(month)}工资可能已经送审，只是本机没有记录。请先到一体化查看：如已送审，而有人的金额与现在不同，请撤回该月工资，再推送工资并送审；${UNLESS_WITHDRAWN}`
+  return `${formatPeriodZh(run)}工资${change}。请先到一体化撤回该月工资，再推送并送审；不撤回，一体化仍按原来送审的金额发放。`
 }
 
 function describeChange(run: PaidRun, reviewed: PaidRun) {

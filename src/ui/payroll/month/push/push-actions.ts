@@ -146,7 +146,6 @@ async function confirmRunPushable(
   const wrongPay = [
     await salaryApi.explainNewerMonthlyPayrollSources(run.id),
     answer.reviewedPayRemark,
-    targets.includes('salary') && answer.forgottenReviewRemark,
   ]
   const repeated = findRepeatedTargets(run, runsOfMonth, targets, answer.untracedTargets)
   const repeat =
