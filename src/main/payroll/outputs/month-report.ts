@@ -221,7 +221,7 @@ function warnOfWrongPay(
   const sealed = loadSealedRecords(previousPayrollPeriod(period))
   const retired = loadSalaryTable('退休工资', cache)
   return [
-    ...describeWagesOfRetirees(loadSalaryTable('在职工资', cache), retired),
+    ...describeWagesOfRetirees(loadSalaryTable('在职工资', cache), retired, Boolean(workbook)),
     // A workbook states itself what those in 其他工资 are paid.
     ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
     ...listBackpayRemarks(period, sheets, uploads.backpay),

@@ -18,7 +18,7 @@ test('who has retired is named for wages, not for back pay alone, whatever the r
     rowOf('丙', '001', { 实发合计: 200 }),
   ])
   assert.match(
-    describeWagesOfRetirees(active, retired).join(),
+    describeWagesOfRetirees(active, retired, false).join(),
     /^既在职又退休：甲（「在职工资」3,500.00 元，「退休工资」0.00 元）、丙（「在职工资」1,200.00 元，「退休工资」200.00 元）。/,
   )
 })

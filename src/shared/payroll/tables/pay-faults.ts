@@ -34,9 +34,14 @@ export function assertPaidPeopleHaveNumbers(tables: readonly SalaryTable[]) {
 
 /**
  * Back pay for the time in service may stand alone in 在职工资. Whether wages are due beside it, as in the
- * month of the retirement, the tables do not tell.
+ * month of the retirement, the tables do not tell. Where the wages come from the unit's workbook, the next
+ * preprocess would undo a change that is not made there too.
  */
-export function describeWagesOfRetirees(active: SalaryTable, retired: SalaryTable): string[] {
+export function describeWagesOfRetirees(
+  active: SalaryTable,
+  retired: SalaryTable,
+  hasWorkbook: boolean,
+): string[] {
   const retirees = new Map(
     listSalaryTablePeople(retired).map((person) => [
       person.idCard,
@@ -54,7 +59,7 @@ export function describeWagesOfRetirees(active: SalaryTable, retired: SalaryTabl
   })
   return people.length
     ? [
-        `既在职又退休：${people.join('、')}。请核对两处是否都该有，删去不该有的一处，再重新生成。已退休、只该补发的，在「在职工资」中只留补发工资，其余金额改为 0`,
+        `既在职又退休：${people.join('、')}。请核对：还没有退休的，从「退休工资」中删去；已退休的，把「在职工资」${hasWorkbook ? '和工资表文件' : ''}中不该发的金额改为 0，再重新生成`,
       ]
     : []
 }
