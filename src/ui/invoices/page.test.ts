@@ -466,4 +466,15 @@ test('an invoice is reimbursed in part, and a batch has at most 100 lines', asyn
   await see('已选 101 张')
   await press('执行报账')
   await see('单次报账最多100行，请拆分批次')
+
+  // The bar goes with the last tick, and no other row slides under the pointer.
+  const list = page.locator('.long-table')
+  const end = await list.evaluate((it) => {
+    it.scrollTo(0, it.scrollHeight)
+    return it.scrollTop
+  })
+  // A real click would have the test scroll to the fixed heading.
+  await page.getByRole('checkbox', { name: '全部' }).dispatchEvent('click')
+  await button('执行报账').waitFor({ state: 'hidden' })
+  assert.equal(await list.evaluate((it) => it.scrollTop), end)
 })
