@@ -91,6 +91,8 @@ export interface ReimbursementBatchReport extends UnitIdentity {
 export type BatchOverrides = Record<string, BatchOverride | undefined>
 
 export interface BatchOverride {
+  /** Of the invoice that was chosen: a sync may give its number to another one. */
+  syncUid?: string
   amount?: number
   reimbursementSubject?: string
   summary?: string

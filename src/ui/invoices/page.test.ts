@@ -4,7 +4,12 @@ import path from 'node:path'
 import { after, test } from 'node:test'
 import type { Locator } from 'playwright-core'
 import { startTestApp } from '../../../tests/support/app.ts'
-import { controlsOf, holdRequests, nextAnswer } from '../../../tests/support/controls.ts'
+import {
+  controlsOf,
+  endAutoSync,
+  holdRequests,
+  nextAnswer,
+} from '../../../tests/support/controls.ts'
 import {
   inventInvoice,
   PNG_BYTES,
@@ -435,6 +440,33 @@ test('执行报账 takes the invoices that were ticked when it was pressed', asy
   await tick('戌商店')
   await release()
   await see('本次选择 1 张')
+})
+
+test('a sync keeps the ticks, and what gets the number of a deleted invoice is not taken for it', async () => {
+  const storeOf = (payee_name: string, pay_amount: number) =>
+    store(sampleInvoice(0, { invoice_date: '2024-03-05', payee_name, pay_amount, invoice_no: '' }))
+  /** As the sync does it: the greatest number is free again. */
+  const syncInPlaceOf = async (payees: string[], newcomer: string) => {
+    for (const payee of payees) await ask('crud:delete', 'invoice', (await invoicesOf(payee))[0].id)
+    const id = await storeOf(newcomer, 4000)
+    await endAutoSync(page, { receivedChanges: 2 })
+    await rowOf(newcomer).waitFor()
+    return id
+  }
+  const first = await storeOf('子书店', 30)
+  const second = await storeOf('丑书店', 50)
+  await openPage()
+  for (const payee of ['子书店', '丑书店']) await rowOf(payee).getByRole('checkbox').click()
+  await page.getByPlaceholder('发票号/销方/收款人').fill('寅')
+  assert.equal(await syncInPlaceOf(['丑书店'], '寅书店'), second)
+  await see('已选 1 张，合计 ¥30.00')
+
+  await press('执行报账')
+  await see('本次选择 1 张')
+  assert.equal(await syncInPlaceOf(['寅书店', '子书店'], '卯书店'), first)
+  await press('生成报账表')
+  await see(/部分发票不存在/)
+  await press('取消')
 })
 
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {

@@ -28,15 +28,16 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
   const canEdit = computed(() => hasPermission('reimbursement.edit'))
   const searches = latestOnly()
 
-  const selectedIds = shallowRef<number[]>([])
+  /** By `sync_uid`: the number of a deleted invoice goes to the next one that is entered. */
+  const selectedUids = shallowRef<StoredRow['sync_uid'][]>([])
   /** In the order in which they were ticked. */
   const selected = computed({
     get(): StoredRow[] {
-      const byId = new Map(rows.value?.map((row) => [row.id, row]))
-      return selectedIds.value.flatMap((id) => byId.get(id) ?? [])
+      const byUid = new Map(rows.value?.map((row) => [row.sync_uid, row]))
+      return selectedUids.value.flatMap((uid) => byUid.get(uid) ?? [])
     },
     set(invoices) {
-      selectedIds.value = invoices.map(({ id }) => id)
+      selectedUids.value = invoices.map(({ sync_uid }) => sync_uid)
     },
   })
 
@@ -48,7 +49,8 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
 
   async function search({ keepsTicks = false } = {}): Promise<boolean> {
     const isLatest = searches.begin()
-    const searched = keyword.value
+    // A keyword that is still being typed would take ticked invoices out of the list.
+    const searched = keepsTicks ? soughtKeyword.value : keyword.value
     soughtKeyword.value = searched
     // Not with the answer: it would take the ticks that were made since.
     if (!keepsTicks) selected.value = []

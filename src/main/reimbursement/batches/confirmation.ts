@@ -30,7 +30,7 @@ export async function prepareBatchPackage(
   if (hasRepeats(ids)) throw new Error('发票不能重复选择')
 
   const db = await getDatabase()
-  const invoices = loadOpenInvoices(db, ids)
+  const invoices = loadOpenInvoices(db, ids, overrides)
   const batchNo = allocateReimbursementBatchNo(db, textOf(date))
   const report = buildInvoiceBatchReport(db, invoices, textOf(date), batchNo, overrides)
   assertReportHasNoErrors(report)
@@ -53,7 +53,7 @@ export async function confirmBatch(
 
   return transact((db) => {
     assertBatchNoIsFree(db, batchNo)
-    const invoices = loadOpenInvoices(db, ids)
+    const invoices = loadOpenInvoices(db, ids, overrides)
     const report = buildInvoiceBatchReport(db, invoices, textOf(date), textOf(batchNo), overrides)
     if (importPath && prepared?.reportFingerprint !== batchImportFingerprint(report))
       throw new Error('发票内容或剩余金额已改变，请重新生成报账表')
@@ -78,8 +78,10 @@ export function loadInvoicesByIds(db: Connection, ids: number[]): StoredRow[] {
   )
 }
 
-function loadOpenInvoices(db: Connection, ids: number[]): StoredRow[] {
-  const invoices = loadInvoicesByIds(db, ids)
+function loadOpenInvoices(db: Connection, ids: number[], overrides?: BatchOverrides): StoredRow[] {
+  const invoices = loadInvoicesByIds(db, ids).filter(
+    ({ id, sync_uid }) => (overrides?.[id]?.syncUid ?? sync_uid) === sync_uid,
+  )
   if (invoices.length < ids.length) throw new Error('部分发票不存在，请刷新后重试')
   const closed = invoices.find((invoice) => !isInvoiceOpen(invoice))
   if (closed) throw new Error(`发票 #${closed.id} 当前状态不是待报销`)

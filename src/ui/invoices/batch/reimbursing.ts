@@ -29,6 +29,7 @@ import { confirmRepeats } from './repeats.ts'
 
 export interface BatchLine extends BatchLineTexts {
   id: number
+  syncUid: string
   /** Of this reimbursement; absent while its box is empty. */
   amount?: number | null
   reimbursedAmount: number
@@ -125,6 +126,7 @@ function lineOf(invoice: StoredRow, banks: BankMap): BatchLine {
   return {
     ...lineTextsOf(invoice),
     id: invoice.id,
+    syncUid: textOf(invoice.sync_uid),
     payeeName: textOf(invoice.payee_name || invoice.seller_name),
     amount: remainingAmountOf(invoice),
     reimbursedAmount: Number(invoice.reimbursed_amount ?? 0),
@@ -135,9 +137,10 @@ function lineOf(invoice: StoredRow, banks: BankMap): BatchLine {
 
 function overridesOf(lines: BatchLine[], subjects: readonly AccountSubject[]): BatchOverrides {
   return Object.fromEntries(
-    lines.map(({ id, amount, reimbursementSubject: subject, summary, deptEcoClass }) => [
+    lines.map(({ id, syncUid, amount, reimbursementSubject: subject, summary, deptEcoClass }) => [
       id,
       {
+        syncUid,
         // Without an amount the core would take all that remains.
         amount: amount ?? 0,
         reimbursementSubject: subject,

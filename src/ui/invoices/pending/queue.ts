@@ -58,7 +58,7 @@ export function useRecognitionQueue(register: InvoiceRegister, pending: PendingI
 
   function applyQueueItemResult(result: InvoiceQueueItemResult) {
     if (!('movedTo' in result)) return applyFileResult(result)
-    if (result.status === 'excel-imported') void register.refresh()
+    if (result.status === 'excel-imported') void register.refresh({ keepsTicks: true })
     tellOfWorkbook(result)
   }
 

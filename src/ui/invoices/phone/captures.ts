@@ -66,7 +66,7 @@ export function usePhoneCaptures(register: InvoiceRegister) {
       const { data } = openEnvelope(await api.mobileSync.recover())
       const added = data.imported - data.reusedExisting
       show(data.items)
-      if (added) await register.refresh()
+      if (added) await register.refresh({ keepsTicks: true })
       announce(data, '张', [
         `云端恢复完成，云端历史记录 ${data.pulled} 条，新入库 ${added} 张`,
         data.reusedExisting && `本地已有跳过 ${data.reusedExisting} 张`,
