@@ -467,6 +467,12 @@ test('a sync keeps the ticks, and what gets the number of a deleted invoice is n
   await press('生成报账表')
   await see(/部分发票不存在/)
   await press('取消')
+
+  await button('编辑', rowOf('卯书店')).click()
+  await enter(field('摘要'), '买粉笔')
+  assert.equal(await syncInPlaceOf(['卯书店'], '辰书店'), first)
+  await press('保存')
+  await see(/这条记录已被删除，修改没有保存/)
 })
 
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {

@@ -62,7 +62,7 @@ export function useDictionary<Row extends StoredRow>(options: DictionaryOptions<
 
   async function update(row: Row, values: TableRow) {
     const changes = changedFields(formOf(row), values)
-    const opened = fieldsOf({ ...row }, Object.keys(changes))
+    const opened = fieldsOf({ ...row }, [...Object.keys(changes), 'sync_uid'])
     const { newer } = openEnvelope(await api.crud.update(repoName, row.id, changes, opened))
     if (!newer) return
     // The next save is made with this in sight.

@@ -43,7 +43,7 @@ export async function saveInvoiceForm(
       ? { ...record, notes: withoutAmountNote(textOf(record.notes)) }
       : record
     const changes = changedFields(before, values)
-    const opened = fieldsOf(stored, Object.keys(changes))
+    const opened = fieldsOf(stored, [...Object.keys(changes), 'sync_uid'])
     const patch = { ...changes, ...fieldsOf(stored, SET_BY_BATCHES) }
     const answer = await answerOf(api.crud.update('invoice', id, patch, opened))
     if (!answer.success) return refuse(`更新失败: ${reasonOf(answer.error)}`)
