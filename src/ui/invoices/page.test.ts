@@ -475,6 +475,18 @@ test('a sync keeps the ticks, and what gets the number of a deleted invoice is n
   await see(/这条记录已被删除，修改没有保存/)
 })
 
+test('the word of a new picture names its invoice', async () => {
+  await store(sampleInvoice(0, { payee_name: '巳书店', invoice_no: '' }))
+  const receipt = path.join(app.root, '收据.png')
+  writeFileSync(receipt, PNG_BYTES)
+  await openPage()
+  await app.queueDialogs(receipt, receipt)
+  await button('补传图片', rowOf('巳书店')).click()
+  await see('发票文件已补传：巳书店 ¥100.00')
+  await button('重传图片', rowOf('巳书店')).click()
+  await see('发票文件已重传：巳书店 ¥100.00')
+})
+
 test('an invoice is reimbursed in part, and a batch has at most 100 lines', async () => {
   await store(sampleInvoice(3, { payee_name: '戊' }))
   await openPage()

@@ -10,7 +10,7 @@ import { answerOf } from '../requests.ts'
 const NAMED_FAILURES = 3
 
 export function deleteInvoice(register: InvoiceRegister, invoice: StoredRow, click: MouseEvent) {
-  const target = `${displayPayeeName(invoice)} ${yuanAmountText(payAmountOf(invoice))}`
+  const target = nameOf(invoice)
   return actOnRow(click, { target, outcome: '文件将移入回收站' }, async () => {
     try {
       const answer = await api.crud.delete('invoice', invoice.id)
@@ -64,5 +64,11 @@ export async function attachFile(register: InvoiceRegister, invoice: StoredRow) 
   if (!answer.success) return showToast('error', `补传失败: ${reasonOf(answer.error)}`)
   if (answer.data.canceled) return
   register.replace(answer.data.invoice)
-  showToast('success', invoice.file_path ? '发票文件已重传' : '发票文件已补传')
+  const outcome = invoice.file_path ? '发票文件已重传' : '发票文件已补传'
+  showToast('success', `${outcome}：${nameOf(invoice)}`)
+}
+
+/** As the list shows it, so that a neighbour is noticed. */
+function nameOf(invoice: StoredRow): string {
+  return `${displayPayeeName(invoice)} ${yuanAmountText(payAmountOf(invoice))}`
 }
