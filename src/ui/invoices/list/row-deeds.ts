@@ -25,16 +25,15 @@ export function deleteInvoice(register: InvoiceRegister, invoice: StoredRow, cli
 }
 
 export async function deleteSelectedInvoices(register: InvoiceRegister) {
+  const invoices = register.selected
   const isConfirmed = await confirmDeed({
     title: '批量删除',
     message: '确定删除所选发票？文件将移入回收站',
-    deed: `删除 ${register.selected.length} 张发票`,
+    deed: `删除 ${invoices.length} 张发票`,
     isRemoval: true,
   })
   if (!isConfirmed) return
 
-  // Only now: a sync may have given a number to another invoice meanwhile.
-  const invoices = register.selected
   const failures: string[] = []
   for (const invoice of invoices) {
     const answer = await answerOf(api.crud.delete('invoice', invoice.id))
