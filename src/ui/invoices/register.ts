@@ -96,7 +96,7 @@ export function useInvoiceRegister(afterRefresh: () => Promise<void>) {
 
   /** A search may have brought it already. */
   function add(invoice: StoredRow) {
-    if (rows.value && belongsInList(invoice, keyword.value))
+    if (rows.value && belongsInList(invoice, shownKeyword.value))
       rows.value = [invoice, ...rows.value.filter(({ id }) => id !== invoice.id)]
   }
 
