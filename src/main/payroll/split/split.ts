@@ -1,5 +1,6 @@
 /** Divides the month's declaration and tax file between the regular and the school-hired staff. */
 
+import { basename } from 'node:path'
 import { sumMoney } from '../../../shared/money.ts'
 import { assertUnitMayBookSchoolHire } from '../../../shared/payroll/outputs/voucher-figures.ts'
 import { rangeIsExactlyMonth } from '../../../shared/payroll/sources/source-periods.ts'
@@ -19,6 +20,7 @@ import { monthBefore, periodOfKey } from '../../../shared/periods.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { readUnitSettings } from '../../app/settings/index.ts'
+import { isOwnCopy } from '../sources/index.ts'
 import { loadInsuranceBasisForMonth } from './basis.ts'
 import { readSocialDeclarationWorkbook } from './declaration-file.ts'
 import { loadSchoolHireLedger } from './school-hire-ledger.ts'
@@ -90,10 +92,16 @@ async function splitDeclaration(
     const regularByItem = { ...split.byItem }
     return { ...split, schoolHire: { regularByItem, byItem: {}, personal: 0, employer: 0, tax } }
   } catch (cause) {
-    if (schoolRows?.length !== 0) throw cause
-    throw new Error(
-      `${messageOf(cause)}\n${periodKey}校聘保险台账未保存，不能使用${monthBefore(periodKey)}工资中的保险金额替代本期依据。本月有校聘人员参保的，请先在“校聘工资”中录入或导入${periodKey}的工资，再重试。`,
-      { cause },
-    )
+    const reasons = [messageOf(cause)]
+    if (schoolRows?.length === 0)
+      reasons.push(
+        `${periodKey}校聘保险台账未保存，不能使用${monthBefore(periodKey)}工资中的保险金额替代本期依据。本月有校聘人员参保的，请先在“校聘工资”中录入或导入${periodKey}的工资，再重试。`,
+      )
+    // One that was saved after some kinds had been declared takes the place of the whole one.
+    if (!isOwnCopy(filePath))
+      reasons.push(
+        `读取的社保文件是“${basename(filePath)}”。如果其中只有部分险种，或已申报的险种金额为 0，请把它移出“数据导入”文件夹，再重新点“工资报账”。`,
+      )
+    throw new Error(reasons.join('\n'), { cause })
   }
 }
