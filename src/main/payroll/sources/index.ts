@@ -14,10 +14,14 @@ export {
   sheetToRowArrays,
 } from './grid.ts'
 export { registerPayrollSourcesIpc } from './ipc.ts'
-export { assertIntegratedTablesMatchPeriod, assertProcessablePeriod } from './periods.ts'
+export {
+  assertIntegratedTablesMatchPeriod,
+  assertProcessablePeriod,
+  inspectMonthlyPayrollSourcePeriods,
+} from './periods.ts'
 export { parseSalaryWorkbook, parseSalaryWorkbookToPay } from './salary-workbook.ts'
 export { isFileOfVersion } from './same-source.ts'
-export { monthsWithoutSourceFile } from './set-aside.ts'
+export { isSwitchedBackFrom, monthsWithoutSourceFile } from './set-aside.ts'
 export { parseTaxWorkbook, readFurtherTaxLists } from './tax-file.ts'
 export { writeTaxBackIntoSalaryWorkbook } from './tax-write-back.ts'
 export { isAlsoTitledForMonth, isStillTitledForMonth } from './title-months.ts'

@@ -47,6 +47,17 @@ export function monthsWithoutSourceFile(
     .map(payrollPeriodKey)
 }
 
+/** Whether this file was set aside in the month and has changed since, so that it counts again. */
+export function isSwitchedBackFrom(
+  db: Connection,
+  period: Period,
+  kind: SourceVersionKind,
+  filePath: string,
+): boolean {
+  const mark = readJsonSetting(db, SETTING)?.[keyOf(period, kind)]
+  return typeof mark === 'string' && mark.endsWith(` ${filePath}`)
+}
+
 function keyOf(period: Period, kind: SourceVersionKind) {
   return `${payrollPeriodKey(period)} ${kind}`
 }

@@ -22,7 +22,7 @@ import {
 } from '../../app/database/index.ts'
 import { setModifiedTime } from '../../app/files.ts'
 import { markMonthlyPayrollRunsOutdatedWhere } from '../../worksheets/salary/index.ts'
-import { type ImportFile, setSourceFileAside } from './set-aside.ts'
+import { type ImportFile, isSwitchedBackFrom, setSourceFileAside } from './set-aside.ts'
 import {
   archiveSourceVersionCopy,
   hashSourceFile,
@@ -111,6 +111,7 @@ async function registerSource(period: Period, entry: MonthlyPayrollSourceEntry) 
   setModifiedTime(archivePath, modifiedAt)
 
   await transact((db) => {
+    if (isSwitchedBackFrom(db, period, kind, filePath)) setSourceFileAside(db, period, kind)
     const { current, known } = findVersions(db, period, kind, sha256)
     if (current?.sha256 === sha256) {
       if (current.archivePath !== archivePath)

@@ -107,6 +107,8 @@ export interface SourcePeriodInspection {
   tax?: { periods: string[]; message: string }
   /** Of the month and its salary workbook, the gravest first. */
   warnings?: string[]
+  /** Which files are others than last time and pay other amounts. Mostly they are the corrected ones. */
+  otherSources?: string[]
 }
 
 export type SourceVersionKind = 'salary' | 'social' | 'tax'

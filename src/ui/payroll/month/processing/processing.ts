@@ -31,6 +31,7 @@ export interface Scope {
   summary: string
   /** The gravest first. */
   warnings: string[]
+  otherSources: string[]
   rows: ScopeRow[]
 }
 
@@ -189,6 +190,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
     return scopeQuestion.ask({
       summary: `权威来源：${dataSourceTag(dataSourceMode).label}；本次将处理：${items}`,
       warnings: inspection.warnings ?? [],
+      otherSources: inspection.otherSources ?? [],
       rows: scopeRows(dataSourceMode, sources, inspection),
     })
   }
