@@ -11,6 +11,7 @@ import {
 import { declarationRows, salarySheets, taxRows } from '../../../tests/support/source-files.ts'
 import { type Cell, workbookBytes } from '../../../tests/support/workbooks.ts'
 import type { ReviewCheck } from '../../shared/payroll/outputs/report.ts'
+import { setNow } from '../app/clock.ts'
 import { insertRow, type Row } from '../app/database/index.ts'
 import { importFolderPath } from '../app/instance/index.ts'
 import {
@@ -20,6 +21,7 @@ import {
   registerMonthlyPayrollSources,
 } from '../payroll/sources/index.ts'
 import { explainNewerSources } from './newer-sources.ts'
+import { describeOtherSources } from './other-sources.ts'
 import { switchToSourceVersion } from './sources.ts'
 
 const business = await openBusiness()
@@ -263,4 +265,36 @@ test('before a push, a tax file that was given up for a new one: not asked about
   assert.equal(await explainNewerSources(run), null)
   place('个税(2).xlsx', taxes({}))
   assert.match(`${await explainNewerSources(run)}`, /^个税文件“个税\(2\).xlsx”在/)
+})
+
+test('before a generation, another file with other amounts is named beside the one used before', async (t) => {
+  t.mock.method(console, 'warn', () => {})
+  setNow(new Date(2025, 2, 10))
+  await makeRun()
+  const describe = async (salaryWorkbookPath: string, others = {}) =>
+    (await describeOtherSources({ salaryWorkbookPath, ...others })).join('\n')
+  const draft = place('草稿.xlsx', salary({ raise: 100 }))
+  const [socialSecurityWorkbookPath, taxWorkbookPath] = [
+    place('社保(1).xlsx', declaration(12)),
+    place('个税(1).xlsx', taxes({ [OWED]: 20 })),
+  ]
+  assert.match(
+    await describe(draft, { socialSecurityWorkbookPath, taxWorkbookPath }),
+    /^工资表.*“草稿.xlsx”，.*“工资表.xlsx”不同.*\n社保.*“社保\(1\).xlsx”.*\n个税.*“个税\(1\).xlsx”/,
+  )
+  writeFileSync(draft, 'damaged')
+  const silent = [draft, place('无税.xlsx', salary()), place('工资表.xlsx', salary({ raise: 9 }))]
+  for (const file of silent) assert.equal(await describe(file), '')
+
+  const [{ id }] = business.db.all<{ id: number }>(
+    `SELECT id FROM monthly_payroll_source_versions WHERE kind = 'salary'`,
+  )
+  await switchToSourceVersion(id, importFolderPath())
+  const changed = place('工资表.xlsx', salary({ raise: 9 }))
+  assert.match(await describe(changed), /“工资表.xlsx”，金额与切回的“工资表.xlsx”不同/)
+  await registerMonthlyPayrollSources(
+    { year: 2025, month: 3, salaryWorkbookPath: changed },
+    { salary: await parseSalaryWorkbook(changed) },
+  )
+  assert.equal(await describe(place('工资表.xlsx', salary({ raise: 8 }))), '')
 })

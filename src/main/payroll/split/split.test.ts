@@ -63,7 +63,10 @@ test('the declaration is held against the workbook where one is given, else agai
 
   business.db.run('UPDATE 在职工资 SET 失业保险 = 26')
   await split(salary)
-  await assert.rejects(split(), /失业保险个人申报25元，在职26元/)
+  await assert.rejects(
+    split(),
+    /失业保险个人申报25元，在职26元.*\n.*“社保费未申报汇总信息.xlsx”.*移出/,
+  )
 })
 
 test('an amount shown with a currency sign is read by its number', async () => {
