@@ -11,6 +11,7 @@ import {
 import { declarationRows, salarySheets, taxRows } from '../../../tests/support/source-files.ts'
 import { type Cell, workbookBytes } from '../../../tests/support/workbooks.ts'
 import type { ReviewCheck } from '../../shared/payroll/outputs/report.ts'
+import type { ParsedMonthlySources } from '../../shared/payroll/sources/sources.ts'
 import { setNow } from '../app/clock.ts'
 import { insertRow, type Row } from '../app/database/index.ts'
 import { importFolderPath } from '../app/instance/index.ts'
@@ -97,9 +98,12 @@ test('a run without tax is told of the tax file of its month, and of no other', 
   }
 })
 
+/** Read once: each run is made from the same amounts. */
+let parsed: ParsedMonthlySources | undefined
+
 /** As a generation leaves it: the tax stands in the workbook. */
 async function makeRun(columns: Row = {}, title?: string) {
-  business.db.exec('DELETE FROM monthly_payroll_source_versions')
+  business.db.exec('DELETE FROM monthly_payroll_runs; DELETE FROM monthly_payroll_source_versions')
   const paths = {
     salaryWorkbookPath: place('工资表.xlsx', salary({ tax: 15, title })),
     socialSecurityWorkbookPath: place('社保.xlsx', declaration()),
@@ -107,11 +111,11 @@ async function makeRun(columns: Row = {}, title?: string) {
   }
   await registerMonthlyPayrollSources(
     { year: 2025, month: 3, dataSourceMode: 'salary-workbook', ...paths },
-    {
+    (parsed ??= {
       salary: await parseSalaryWorkbook(paths.salaryWorkbookPath),
       socialSecurity: await parseSocialSecurityWorkbook(paths.socialSecurityWorkbookPath),
       tax: await parseTaxWorkbook(paths.taxWorkbookPath),
-    },
+    }),
   )
   const sources = {
     source_salary_path: paths.salaryWorkbookPath,
@@ -292,9 +296,10 @@ test('before a generation, another file with other amounts is named beside the o
   await switchToSourceVersion(id, importFolderPath())
   const changed = place('工资表.xlsx', salary({ raise: 9 }))
   assert.match(await describe(changed), /“工资表.xlsx”，金额与切回的“工资表.xlsx”不同/)
-  await registerMonthlyPayrollSources(
-    { year: 2025, month: 3, salaryWorkbookPath: changed },
-    { salary: await parseSalaryWorkbook(changed) },
-  )
+  const register = (salaryWorkbookPath: string) =>
+    registerMonthlyPayrollSources({ year: 2025, month: 3, salaryWorkbookPath }, { ...parsed })
+  await register(place('终稿.xlsx', salary({ raise: 7 })))
+  assert.match(await describe(changed), /“工资表.xlsx”，金额与之前用的“终稿.xlsx”不同/)
+  await register(changed)
   assert.equal(await describe(place('工资表.xlsx', salary({ raise: 8 }))), '')
 })

@@ -46,7 +46,7 @@ export async function describeOtherSources(input: MonthlyPayrollInput = {}): Pro
     const isInPlace =
       !filePath || chosen === filePath || runs.some((run) => run[OWN_FILES[kind]] === chosen)
     if ((isInPlace && !isSwitchedBack) || !(await paysOtherAmounts(used, chosen))) continue
-    const earlier = `${isSwitchedBack ? '切回的' : '之前用的'}“${fileName}”`
+    const earlier = `${isInPlace ? '切回的' : '之前用的'}“${fileName}”`
     descriptions.push(
       `${sourceVersionKindLabel(kind)}文件这次用“${receivedFileName(basename(chosen))}”，金额与${earlier}不同。如果不该用它，请先返回，把它移出“数据导入”文件夹。`,
     )
