@@ -4,7 +4,7 @@ import './kit/element.css'
 import './kit/base.css'
 import { createApp } from 'vue'
 import { App, controlsOnDemand } from './app/index.ts'
-import { endDoubleClicksInLists, returnFocusAfterWork } from './kit/index.ts'
+import { endSecondClicksInLists, returnFocusAfterWork } from './kit/index.ts'
 
 // Esc and Enter pressed while Chinese text is being composed are meant for the input method: they
 // must not close a dialog or save a form.
@@ -35,5 +35,5 @@ document.body.addEventListener('keydown', (event) => {
 document.getElementById('toasts')?.addEventListener('mousedown', (event) => event.preventDefault())
 
 returnFocusAfterWork()
-endDoubleClicksInLists()
+endSecondClicksInLists()
 createApp(App).use(controlsOnDemand).mount('#app')

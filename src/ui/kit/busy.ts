@@ -31,7 +31,7 @@ export function returnFocusAfterWork() {
 }
 
 /** By the events that the library sends to a dialog when it takes the focus and lets it go. */
-function onDialog(change: 'trapped' | 'released', hear: (dialog: Element) => void) {
+export function onDialog(change: 'trapped' | 'released', hear: (dialog: Element) => void) {
   const hearDialog = ({ target }: Event) => {
     if ((target as Element).closest('[aria-modal]')) hear(target as Element)
   }
