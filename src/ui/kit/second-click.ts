@@ -12,7 +12,7 @@ const RESTING_PX = 6
 
 /** One that is fading does nothing. */
 const DIALOG_BUTTON = '[aria-modal="true"] button:not([class*="leave-active"] *)'
-const PAGE_ROW = ':is(tbody tr, li):not([aria-modal="true"] *, .el-popper *)'
+const PAGE_ROW = ':is(tbody tr, li):not([aria-modal="true"] *)'
 
 /** For a button that appears where another stood. */
 export const vReplacement: ObjectDirective<HTMLElement> = {
@@ -35,7 +35,7 @@ export const vReplacement: ObjectDirective<HTMLElement> = {
  */
 export function endSecondClicksInLists() {
   let hit: Element | null = null
-  /** The press of a dialog's button, until the pointer leaves that place. */
+  /** The press of a dialog's button, until the pointer leaves that place or the rows are scrolled. */
   let dialogPress: MouseEvent | undefined
   let dialogGoneAt = 0
   let isStray = false
@@ -53,14 +53,13 @@ export function endSecondClicksInLists() {
   onDialog('released', () => {
     dialogGoneAt = performance.now()
   })
-  addEventListener(
-    'mousemove',
-    ({ x, y }) => {
-      if (dialogPress && Math.hypot(x - dialogPress.x, y - dialogPress.y) > RESTING_PX)
-        dialogPress = undefined
-    },
-    true,
-  )
+  addEventListener('mousemove', ({ x, y }) => {
+    if (dialogPress && Math.hypot(x - dialogPress.x, y - dialogPress.y) > RESTING_PX)
+      dialogPress = undefined
+  })
+  addEventListener('wheel', () => {
+    dialogPress = undefined
+  })
   for (const half of ['mousedown', 'mouseup', 'click', 'dblclick'] as const)
     addEventListener(
       half,

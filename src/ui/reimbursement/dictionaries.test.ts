@@ -157,34 +157,17 @@ test('after a click on 保存 the focus is back on 编辑, wherever its row has 
   await row.locator('button:focus').waitFor()
 })
 
-/** A press as soon as a row is there, by a hand that has not moved. */
-const pressRowOnceFree = ([x, y]: number[]) =>
-  new Promise<void>((done) => {
-    const timer = setInterval(() => {
-      const target = document.elementFromPoint(x, y)
-      if (!target?.closest('.long-table tbody tr')) return
-      clearInterval(timer)
-      const press = { detail: 1, bubbles: true, cancelable: true, clientX: x, clientY: y }
-      for (const half of ['mousedown', 'mouseup', 'click'])
-        target.dispatchEvent(new MouseEvent(half, press))
-      done()
-    }, 5)
-  })
-
 test('a button of the form pressed once more hits no row behind it, but an aimed press does', async () => {
+  const { mouse } = app.page
   const chosen = app.page.locator('.long-table .current:visible')
   await rows().filter({ hasText: '手续费' }).getByText('编辑').click()
-  const cancel = dialog().getByText('取消')
-  const { x, y } = (await cancel.boundingBox()) ?? assert.fail()
-  const spot = [x + 9, y + 9]
-  await cancel.click({ position: { x: 9, y: 9 } })
-  await app.page.evaluate(pressRowOnceFree, spot)
+  const { x, y } = (await dialog().getByText('取消').boundingBox()) ?? assert.fail()
+  await mouse.click(x + 9, y + 9)
+  await dialog().waitFor({ state: 'hidden' })
+  await mouse.click(x + 9, y + 9)
   assert.match(await chosen.innerText(), /手续费/)
-
-  const { mouse } = app.page
   await mouse.move(x, y + 99)
-  await mouse.move(x + 9, y + 9)
-  await app.page.evaluate(pressRowOnceFree, spot)
+  await mouse.click(x + 9, y + 9)
   assert.doesNotMatch(await chosen.innerText(), /手续费/)
 })
 
