@@ -207,7 +207,7 @@ function isSoundEntry(
   )
 }
 
-function payAmountOf(invoice: TableRow) {
+export function payAmountOf(invoice: TableRow) {
   return invoice.pay_amount ?? invoice.total_amount ?? 0
 }
 

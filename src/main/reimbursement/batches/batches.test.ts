@@ -273,7 +273,7 @@ test('a push is asked about for a pushed predecessor and for a payee’s new acc
   await ask('markBatchImportPushResult', { batchNo: first.batchNo, success: true })
   await core.sql(`UPDATE bank_account SET payee_account = '2222'`)
   const doubts = await ask('listPushDoubts', second.batchNo)
-  assert.match(doubts[0], /^张三、李四的报账曾在已撤销的批次 20250314001 中/)
+  assert.match(doubts[0], /^有报账曾在已撤销的批次 20250314001 中.*\n涉及：张三、李四。$/)
   assert.match(doubts[1], /^“张三”在「银行账号」里是 2222，本批仍付到 11112。/)
   await addAccount('11112')
   assert.equal((await ask('listPushDoubts', second.batchNo)).length, 1)
@@ -289,14 +289,17 @@ test('an earlier payment is asked about under its payee, also once the invoice w
   for (const { batchNo } of [first, second]) await ask('revertBatch', batchNo, 'ok')
   await crud('update', 1, { payee_name: '顾明山' })
   const [wanted] = await ask('listPushDoubts', (await reimburse([1])).batchNo)
-  assert.match(wanted, /^甲店的报账曾在已撤销的批次 20250314001 中/)
+  assert.match(wanted, /^有报账曾在已撤销的批次 20250314001 中.*\n涉及：甲店。$/)
 
   await ask('revertBatch', '20250314003', 'ok')
   await crud('delete', 1)
   await storeInvoices({ payee_name: '顾明山' })
   const doubts = await ask('listPushDoubts', (await reimburse([1])).batchNo)
   assert.equal(doubts.length, 1)
-  assert.match(doubts[0], /^甲店的发票 25332000000000000001 也在批次 20250314001 中报过账/)
+  assert.match(
+    doubts[0],
+    /^有发票也在批次 20250314001 中报过账.*\n涉及：甲店的发票 25332000000000000001。$/,
+  )
 })
 
 test('a batch counts as perhaps pushed, also once reverted, unless the portal clearly refused it each time', async () => {
@@ -346,8 +349,8 @@ test('after a restore, bills that are no younger are asked about in whatever mon
     await ask('revertBatch', batchNo, 'ok')
     return doubts
   }
-  const advice = '，请先到一体化核对，确认没有再推送，避免重复支付。'
-  const bills = '无法确定甲店、丙店的报账是否已在别的批次推送过'
+  const advice = '，请先到一体化核对，确认没有再推送，避免重复支付。\n涉及：甲店、丙店。'
+  const bills = '无法确定其中的报账是否已在别的批次推送过'
   assert.deepEqual(await doubtsOn(DAY), [`恢复过备份，${bills}${advice}`])
   assert.deepEqual(await doubtsOn('2025-02-28'), [
     `恢复过备份，无法确定本批次是否推送过，也${bills}${advice}`,

@@ -1,14 +1,19 @@
 /** Why a batch should not be pushed unseen: it may pay twice, the wrong payee, or to an old card. */
 
-import { normalizeAccount } from '../../../shared/identity.ts'
+import { normalizeAccount, normalizeNameKey } from '../../../shared/identity.ts'
 import { claimantsPassedOver } from '../../../shared/invoices/advance-claims.ts'
 import { coerceInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { distinct } from '../../../shared/lists.ts'
+import { formatMoneyZh } from '../../../shared/money.ts'
 import type { LedgerLine, ReimbursementBatchReport } from '../../../shared/reimbursement/batches.ts'
-import { type BatchPlace, placesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
+import {
+  type BatchPlace,
+  payAmountOf,
+  placesUnknownTo,
+} from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
-import { textOf } from '../../../shared/reimbursement/tables.ts'
+import { type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { now } from '../../app/clock.ts'
 import type { Connection } from '../../app/database/index.ts'
 import { isYoungerThanRestore } from '../../app/restore-marker/index.ts'
@@ -31,10 +36,16 @@ interface JourneyChecks {
   registrationDayOf(db: Connection, line: LedgerLine): string
 }
 
-const NAMED = 5
 const PUSH_IF_ABSENT = '请先到一体化核对，确认没有再推送，避免重复支付。'
 const DELETE_IF_PRESENT =
   '那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。'
+/** What a payment consists of, as an invoice has it. */
+const PAYMENT_PARTS: Record<string, (invoice: TableRow) => string> = {
+  收款人: ({ payee_name }) => normalizeNameKey(payee_name),
+  开户行: ({ payee_bank }) => normalizeNameKey(payee_bank),
+  账号: ({ payee_account }) => normalizeAccount(payee_account),
+  金额: (invoice) => formatMoneyZh(Number(payAmountOf(invoice))),
+}
 let journeys: JourneyChecks | undefined
 
 /** The room that knows lies above and hands them in. */
@@ -42,7 +53,7 @@ export function useJourneyChecks(checks: JourneyChecks) {
   journeys = checks
 }
 
-/** One sentence for each reason, the gravest first; in an ordinary month there is none. */
+/** One text for each reason, the gravest first; in an ordinary month there is none. */
 export function listPushDoubts(db: Connection, batchNo: string): string[] {
   const lines = listBatchDetailRows(db, batchNo)
   const isRepeat = mayHaveArrived(readReimbursementBatchState(db, batchNo) ?? {})
@@ -51,6 +62,7 @@ export function listPushDoubts(db: Connection, batchNo: string): string[] {
     ...revertedPushesOf(db, lines),
     ...otherPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
+    ...rivalCorrectionsOf(db, lines),
     ...forgottenPushesOf(db, lines, isRepeat),
     ...advanceClaimsOf(db, lines),
     ...lines.flatMap((line) => journeys?.describeChange(db, line) ?? []),
@@ -65,7 +77,7 @@ function revertedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
     // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
     const isNumberTaken = listBatchDetailRows(db, batchNo).length > 0
     if (!isNumberTaken && !mayHaveBeenPushed(db, batchNo)) return []
-    return `${payees}的报账曾在已撤销的批次 ${batchNo} 中，${DELETE_IF_PRESENT}`
+    return naming(payees, `有报账曾在已撤销的批次 ${batchNo} 中，${DELETE_IF_PRESENT}`)
   })
 }
 
@@ -77,12 +89,11 @@ function otherPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   ]
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
     if (!mayHaveBeenPushed(db, batchNo)) return []
-    // All of them, for that batch may also hold records that must stay.
-    const invoices = own
-      .map(({ payeeName, invoiceNo }) => `${payeeName}的发票${invoiceNo && ` ${invoiceNo} `}`)
-      .join('、')
-      .replaceAll(' 、', '、')
-    return `${invoices}也在批次 ${batchNo} 中报过账，${DELETE_IF_PRESENT}`
+    // By their numbers, for that batch may also hold records that must stay.
+    return naming(
+      own.map(invoiceNameOf),
+      `有发票也在批次 ${batchNo} 中报过账，${DELETE_IF_PRESENT}`,
+    )
   })
 }
 
@@ -94,10 +105,42 @@ function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
     const rival = rivals.get(textOf(invoice.sync_uid))
     return rival ? placesUnknownTo(invoice, rival) : []
   })
-  return payeesByBatch([...places, ...listRefusedPlacesOf(db, lines)]).map(
-    ([batchNo, payees]) =>
-      `${payees}的单据在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突（可能列在另一台电脑上），并到一体化核对，避免重复支付。`,
+  return payeesByBatch([...places, ...listRefusedPlacesOf(db, lines)]).map(([batchNo, payees]) =>
+    naming(
+      payees,
+      `有单据在另一台电脑上已由批次 ${batchNo} 报账，请先在「同步数据」里处理冲突（可能列在另一台电脑上），并到一体化核对，避免重复支付。`,
+    ),
   )
+}
+
+/** Either version may be the corrected one: nothing here tells which of them is the newer. */
+function rivalCorrectionsOf(db: Connection, lines: LedgerLine[]): string[] {
+  const rivals = readRivalVersions(db, 'invoice')
+  const corrected = lines.flatMap((line) => {
+    const invoice = readInvoiceOf(db, line)
+    const rival = rivals.get(textOf(invoice.sync_uid))
+    const differences = rival ? comparePayments({ ...invoice, ...payeeOf(line) }, rival) : ''
+    return differences ? [{ differences, line }] : []
+  })
+  return [...Map.groupBy(corrected, ({ differences }) => differences)].map(([differences, own]) =>
+    naming(
+      own.map(({ line }) => invoiceNameOf(line)),
+      `有发票在两台电脑上不一致：${differences}。请核对应按哪一边付。本批不对的，请撤销该批，改正发票，再重新报账。`,
+    ),
+  )
+}
+
+function comparePayments(own: TableRow, other: TableRow): string {
+  return Object.entries(PAYMENT_PARTS)
+    .map(([label, read]) => ({ label, here: read(own), there: read(other) }))
+    .filter(({ here, there }) => here !== there)
+    .map(({ label, here, there }) => `${label}本机是 ${here}，另一台电脑是 ${there}`)
+    .join('；')
+}
+
+/** As the batch pays it: what remains of an invoice may have got another payee since. */
+function payeeOf({ payeeName, payeeBank, payeeAccount }: LedgerLine): TableRow {
+  return { payee_name: payeeName, payee_bank: payeeBank, payee_account: payeeAccount }
 }
 
 /**
@@ -122,13 +165,13 @@ function listRefusedPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] 
 /** A restored backup knows neither of later pushes nor of the batches that were made for them. */
 function forgottenPushesOf(db: Connection, lines: LedgerLine[], isRepeat: boolean): string[] {
   const oldLines = lines.filter((line) => !isYoungerThanRestore(dayOf(db, line)))
-  const payees = namesOf(oldLines.map(({ payeeName }) => payeeName))
   const unknown = [
     !isRepeat && lines.some(({ date }) => isPushUntraced(date)) && '本批次是否推送过',
-    payees && `${payees}的报账是否已在别的批次推送过`,
+    oldLines.length && '其中的报账是否已在别的批次推送过',
   ].filter(Boolean)
+  const payees = oldLines.map(({ payeeName }) => payeeName)
   return unknown.length
-    ? [`恢复过备份，无法确定${unknown.join('，也无法确定')}，${PUSH_IF_ABSENT}`]
+    ? [naming(payees, `恢复过备份，无法确定${unknown.join('，也无法确定')}，${PUSH_IF_ABSENT}`)]
     : []
 }
 
@@ -143,18 +186,20 @@ function dayOf(db: Connection, line: LedgerLine): string {
 function advanceClaimsOf(db: Connection, lines: LedgerLine[]): string[] {
   const rivals = readRivalVersions(db, 'invoice')
   const claims = lines.flatMap((line) => {
-    const { payeeName, invoiceNo } = line
+    const { payeeName } = line
     const invoice = readInvoiceOf(db, line)
     const rival = rivals.get(textOf(invoice.sync_uid)) ?? {}
     return [invoice, rival]
       .flatMap((version) => claimantsPassedOver(payeeName, version))
-      .map((claimant) => ({ claimant, payeeName, invoiceNo }))
+      .map((claimant) => ({ claimant, payeeName, name: invoiceNameOf(line) }))
   })
   const groups = Map.groupBy(claims, ({ claimant, payeeName }) => `${claimant}\n${payeeName}`)
   return [...groups.values()].map((own) => {
     const [{ claimant, payeeName }] = own
-    const invoices = namesOf(own.map(({ invoiceNo }) => invoiceNo))
-    return `“${claimant}”扫码登记发票 ${invoices} 由本人垫付，本批仍付给“${payeeName}”，请核对应付给谁。要付给“${claimant}”，请撤销该批，改正发票的收款人，再重新报账。`
+    return naming(
+      own.map(({ name }) => name),
+      `“${claimant}”扫码登记了由本人垫付的发票，本批仍付给“${payeeName}”，请核对应付给谁。要付给“${claimant}”，请撤销该批，改正发票的收款人，再重新报账。`,
+    )
   })
 }
 
@@ -176,15 +221,17 @@ function mayHaveBeenPushed(db: Connection, batchNo: string): boolean {
   )
 }
 
-/** Each batch with the names of those who stand in it as one text. */
 function payeesByBatch(places: BatchPlace[]) {
-  return [...Map.groupBy(places, ({ batchNo }) => batchNo)].map(([batchNo, own]) => [
-    batchNo,
-    namesOf(own.map(({ payeeName }) => payeeName)),
-  ])
+  return [...Map.groupBy(places, ({ batchNo }) => batchNo)].map(
+    ([batchNo, own]) => [batchNo, own.map(({ payeeName }) => payeeName)] as const,
+  )
 }
 
-function namesOf(all: string[]): string {
-  const names = distinct(all)
-  return names.slice(0, NAMED).join('、') + (names.length > NAMED ? '等' : '')
+function invoiceNameOf({ payeeName, invoiceNo }: Pick<BatchPlace, 'payeeName' | 'invoiceNo'>) {
+  return `${payeeName}的发票 ${invoiceNo}`.trim()
+}
+
+/** All of them, as whoever is left out may be paid twice. On a line of their own, which the page puts last. */
+function naming(names: readonly string[], advice: string): string {
+  return names.length ? `${advice}\n涉及：${distinct(names).join('、')}。` : advice
 }

@@ -152,7 +152,7 @@ test('a push asks whom to pay once a colleague’s scan says that he has paid th
   cloud.captures = [sampleCapture(1, { invoice_no, invoice_code: '0440', paid_by: '顾明山' })]
   assert.equal((await ask('pull')).failed, 0)
   assert.deepEqual(await doubts(), [
-    `“顾明山”扫码登记发票 ${invoice_no} 由本人垫付，本批仍付给“澄阜县文汇文具店”，请核对应付给谁。要付给“顾明山”，请撤销该批，改正发票的收款人，再重新报账。`,
+    `“顾明山”扫码登记了由本人垫付的发票，本批仍付给“澄阜县文汇文具店”，请核对应付给谁。要付给“顾明山”，请撤销该批，改正发票的收款人，再重新报账。\n涉及：澄阜县文汇文具店的发票 ${invoice_no}。`,
   ])
 
   // Whoever pays the shop all the same has decided, also for the rest of the bill.

@@ -166,7 +166,7 @@ describe('travel', { concurrency: true }, () => {
         [19, true],
       ] as const) {
         writeFileSync(marker, JSON.stringify({ restoredAt: `2024-03-${day}T08:00:00.000Z` }))
-        assert.equal((await doubts()).join().includes('无法确定张三的报账'), isNamed)
+        assert.equal((await doubts()).join().includes('涉及：张三。'), isNamed)
       }
       rmSync(marker)
       assert.deepEqual(await doubts(), [])

@@ -100,7 +100,16 @@ async function mayBePushed(batchNo: string): Promise<boolean> {
   if (!doubts.length) return true
   return confirmDeed({
     title: `推送批次 ${batchNo}`,
-    message: numberedLines(doubts),
+    message: adviceBeforeNames(doubts),
     deed: '继续推送',
   })
+}
+
+/** A hundred names would push the reasons that follow out of sight. */
+function adviceBeforeNames(doubts: readonly string[]): string {
+  const parts = doubts.map((doubt) => doubt.split('\n'))
+  const names = parts.flatMap(([, names], at) =>
+    names && parts.length > 1 ? `第 ${at + 1} 条${names}` : (names ?? []),
+  )
+  return [numberedLines(parts.map(([advice]) => advice)), ...names].join('\n')
 }
