@@ -135,12 +135,14 @@ function knowledgeToKeep(
   const { tableName, localValues, incomingValues } = view
   const keepsLocal = choice === 'keep-local'
   const [kept, lost] = keepsLocal ? [localValues, incomingValues] : [incomingValues, localValues]
-  const [own, other] = keepsLocal ? ['保留本机', '采用对端'] : ['采用对端', '保留本机']
+  const [own, other, side] = keepsLocal
+    ? ['保留本机', '采用对端', '本机']
+    : ['采用对端', '保留本机', '对端']
   const batches = tableName === 'invoice' ? batchesUnknownTo(kept, lost) : []
   // Where both are paid, one of them has to go: the question has named the batches.
   if (batches.length && !batchesUnknownTo(lost, kept).length)
     throw new Error(
-      `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会丢掉这笔报账记录，可能再付一次。请选择“${other}”，需要改的内容随后再编辑`,
+      `这张发票已在批次 ${batches.join('、')} 中报销，“${own}”会丢掉这笔报账记录，可能再付一次。请选择“${other}”。${side}改过的内容不会保留，还要用的请先记下，随后撤销该批，改正发票，再重新报账`,
     )
   const isDeleted = !Object.keys(kept).length
   const standing = joinClose(db, view, kept, lost)
