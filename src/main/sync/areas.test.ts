@@ -7,6 +7,8 @@ import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
 import { askReimbursement } from '../../../tests/support/invoices.ts'
 import { generateMonth, listRuns, prepareMonth } from '../../../tests/support/month.ts'
 import { sampleFinalDeduction } from '../../../tests/support/payroll-runs.ts'
+import { selectColumn } from '../../../tests/support/queries.ts'
+import { inventSchool } from '../../../tests/support/school.ts'
 import {
   asDesignatedUnit,
   generatePackage,
@@ -189,4 +191,48 @@ test('a scanned invoice that both PCs take in is one invoice once the second is 
   await assertInStep(p, q)
   assert.equal((await askReimbursement(q, 'mobileSync:listPending')).length, 1)
   assert.equal((await q.sql('SELECT id FROM invoice')).length, 1)
+})
+
+test('who obeys keeps each teacher once, whom both PCs have entered or retired in different order', async () => {
+  const newcomers = inventSchool(6).rows.在职工资.slice(-2)
+  const teachers = newcomers.map(({ 姓名 }) => 姓名)
+  const rowOf = (pc: TestCore, table: string, name: unknown) =>
+    selectColumn(pc, `SELECT id FROM "${table}" WHERE 姓名 = ?`, name)
+  const WORKSHEETS = {
+    在职工资: 'salary-active',
+    退休工资: 'salary-retired',
+    人事信息: 'local-hr-info',
+  }
+
+  /** Each clerk does what his own PC says, and nothing else. */
+  async function obey(pc: TestCore) {
+    const { warnings } = await sync(pc)
+    const [, table, name] = /请删除本机「(.+?)」里(.+?)的这一条/.exec(warnings.join()) ?? []
+    if (!table) return
+    const worksheetId = WORKSHEETS[table as keyof typeof WORKSHEETS]
+    await pc.request('worksheet:delete-record', worksheetId, ...(await rowOf(pc, table, name)))
+  }
+
+  async function playInBothOrders(deed: (pc: TestCore, index: number) => Promise<unknown>) {
+    for (const index of [0, 1]) await deed(p, index)
+    for (const index of [1, 0]) await deed(q, index)
+    await sync(p)
+    for (let round = 0; round < 6; round++) for (const pc of [q, p]) await obey(pc)
+    await assertInStep(p, q)
+  }
+
+  await playInBothOrders(async (pc, index) => {
+    const { 姓名, 证件号码: 身份证号码 } = newcomers[index]
+    await pc.request('worksheet:create-record', 'local-hr-info', { 姓名, 身份证号码 })
+    await pc.request('worksheet:create-record', 'salary-active', newcomers[index])
+  })
+  for (const name of teachers)
+    for (const table of ['在职工资', '人事信息'])
+      assert.equal((await rowOf(p, table, name)).length, 1)
+
+  await playInBothOrders(async (pc, index) => {
+    const [id] = await rowOf(pc, '在职工资', teachers[index])
+    await pc.request('worksheet:retire-active-employee', id)
+  })
+  for (const name of teachers) assert.equal((await rowOf(p, '退休工资', name)).length, 1)
 })

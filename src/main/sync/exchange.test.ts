@@ -161,21 +161,26 @@ test('what a lost package told of a record is not told again once both PCs agree
   await sync(q)
 })
 
-test('the same account on both PCs fails the whole package until one is deleted', async () => {
+test('the same account on both PCs fails the whole package until one is deleted, on the PC that is told', async () => {
   await addAccount(p, '6')
-  await addAccount(p, '7', 'P')
-  const id = await addAccount(q, '7', 'Q')
+  const own = new Map([
+    [p, await addAccount(p, '7', 'P')],
+    [q, await addAccount(q, '7', 'Q')],
+  ])
   await sync(p)
   const { message, warnings } = await sync(q)
   assert.match(message, /失败包 1 个/)
   assert.match(warnings[0], /同一个业务键（payee_account=7）.*「银行账号」.*自动重试。$/)
   assert.equal(await nameOf(q, '6'), '')
-  await askReimbursement(q, 'crud:delete', 'bankAccount', id)
+  const isTold = ([warning]: string[]) => /请删除本机/.test(warning)
+  const loser = isTold(warnings) ? q : p
+  assert.equal(isTold((await sync(p)).warnings), loser === p)
+  await askReimbursement(loser, 'crud:delete', 'bankAccount', own.get(loser))
   await assertInStep(p, q)
-  assert.equal(await nameOf(q, '7'), 'P')
+  assert.equal(await nameOf(q, '7'), loser === q ? 'P' : 'Q')
 })
 
-test('of one invoice on two PCs both name the same one to keep: the reimbursed, else the first', async () => {
+test('of one invoice on two PCs both name the same one to keep, first of all the reimbursed', async () => {
   const advice = async (pc: TestCore) => (await sync(pc)).warnings.join()
   const keepsOwn = (text: string) => /只保留本机上的/.test(text)
   const store = (pc: TestCore, number: number) =>
@@ -235,13 +240,23 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   await add()
   await assertInStep(p, q)
   const batchNo = await reimburse(p, await idOn(p), '2025-03-08')
-  const edit = { summary: '改过的摘要' }
-  await askReimbursement(q, 'crud:update', 'invoice', await idOn(q), edit)
-  await sync(p)
-  await sync(q)
+  const edit = (change: object) =>
+    idOn(q).then((id) => askReimbursement(q, 'crud:update', 'invoice', id, change))
+  await edit({ summary: '改过的摘要' })
+  const hear = async () => {
+    for (const pc of [p, q, p]) await sync(pc)
+    return doubtsOf(p, batchNo)
+  }
+  assert.deepEqual(await hear(), [])
+  await edit({ payee_account: '6200000000000000099' })
+  const [doubt] = await hear()
+  assert.match(
+    doubt,
+    /：账号本机是 6200000000000000011，另一台电脑是 6200000000000000099。.*\n涉及：/,
+  )
   await assert.rejects(
     decideAll(q, 'keep-local'),
-    new RegExp(`已在批次 ${batchNo} 中报销.*“采用对端”`),
+    new RegExp(`已在批次 ${batchNo} 中报销.*“采用对端”。本机改过的.*撤销该批`),
   )
   await decideAll(q, 'take-peer')
   await assertInStep(p, q)
@@ -257,9 +272,9 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   await sync(q)
   await sync(p)
   const conflict = '报账，.*冲突（可能列在另一台电脑上）'
-  const [doubt, ofClaim] = await doubtsOf(q, paidOnQ)
-  assert.match(doubt, new RegExp(`在另一台电脑上已由批次 ${paidOnP} ${conflict}`))
-  assert.match(ofClaim, /^“顾明山”扫码登记发票/)
+  const [twice, ofClaim] = await doubtsOf(q, paidOnQ)
+  assert.match(twice, new RegExp(`在另一台电脑上已由批次 ${paidOnP} ${conflict}`))
+  assert.match(ofClaim, /^“顾明山”扫码登记了由本人垫付的发票/)
   const [doubtOnP] = await doubtsOf(p, paidOnP)
   assert.match(doubtOnP, new RegExp(`在另一台电脑上已由批次 ${paidOnQ} ${conflict}`))
   await decideAll(q, 'keep-local')
@@ -369,7 +384,7 @@ test('once it is decided which batch pays an invoice, the other one names the wa
     )
     const doubts = await doubtsOf(pc, winner)
     assert.equal(doubts.length, 1)
-    assert.match(doubts[0], new RegExp(`的发票 ${disputed} 也在批次 ${loser} 中报过账`))
+    assert.match(doubts[0], new RegExp(`也在批次 ${loser} 中报过账.*\\n.*的发票 ${disputed}。`))
   }
   await askReimbursement(p, 'reimbursement:revertBatch', loser, 'ok')
   const anew = await reimburse(p, await idsOn(p, restOfP), '2025-03-16')
@@ -430,7 +445,7 @@ test('a push counts also while a collision keeps its package out, and under anot
   await sync(p)
   assert.equal((await sync(q)).failedPackages, 1)
   const [doubt] = await doubtsOf(q, batchNo)
-  assert.match(doubt, new RegExp(`^甲店的单据在另一台电脑上已由批次 ${batchNo} 报账`))
+  assert.match(doubt, new RegExp(`^有单据在另一台电脑上已由批次 ${batchNo} 报账.*\\n涉及：甲店。`))
 
   // As the warning of the sync advises: what has been paid stays.
   await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')

@@ -38,6 +38,8 @@ export type HistoryMonthChange = SyncChange<HistoryMonthPayload>
 
 type Revised = RecordIdentity & Pick<SyncChange, 'sequence' | 'baseRevision'>
 
+/** Each PC works it out from its own salary worksheets, and may be a step behind the other. */
+const PERSONNEL_STATUS = '人员状态'
 /** When and why each PC outdated a run, or superseded a school-hired version, is no difference. */
 const INCIDENTAL_COLUMNS: ReadonlyMap<string, readonly string[]> = new Map([
   ['monthly_payroll_runs', ['outdated_at', 'outdated_reason']],
@@ -87,10 +89,10 @@ export function leavesRecordAsItIs(change: RecordChange, local: RecordPayload | 
   const { payload, tableName, operation } = change
   if (operation === 'delete') return !local
   if (!local || !payload?.values) return false
-  const incidental = INCIDENTAL_COLUMNS.get(tableName)
+  const incidental = [PERSONNEL_STATUS, ...(INCIDENTAL_COLUMNS.get(tableName) ?? [])]
   return (
     Object.entries(payload.values).every(
-      ([column, value]) => local.values[column] === value || incidental?.includes(column),
+      ([column, value]) => local.values[column] === value || incidental.includes(column),
     ) && syncCanonicalJson(payload.references) === syncCanonicalJson(local.references)
   )
 }

@@ -166,10 +166,11 @@ class RandomRun {
     }
   }
 
-  /** As the warning advises: deletes this PC's own row with that key. */
+  /** As the warning advises: deletes this PC's own row with that key, unless it is the one to keep. */
   async #clearCollision(pc: TestCore, { warnings }: UnifiedSyncRunResult) {
-    const [, table, column, value] = COLLISION.exec(warnings.join()) ?? []
-    if (!table) return
+    const warning = warnings.join()
+    const [, table, column, value] = COLLISION.exec(warning) ?? []
+    if (!table || /保留本机/.test(warning)) return
     await this.#attempt(pc, `clears a collision in ${table}`, async () => {
       const [row] = await pc.sql(`SELECT id FROM "${table}" WHERE "${column}" = ?`, value)
       await deleteRow(pc, table, row?.id)

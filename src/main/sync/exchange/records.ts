@@ -1,7 +1,7 @@
 /** A row as it travels, and a travelling record as a row of this PC. */
 
 import {
-  adviseOnTwinInvoices,
+  adviseOnTwins,
   formatBusinessKeyConflictMessage,
   parseUniqueConstraintError,
 } from '../../../shared/sync/business-keys.ts'
@@ -10,6 +10,7 @@ import { messageOf } from '../../../shared/text.ts'
 import { type Connection, insertRow, quoteIdentifier } from '../../app/database/index.ts'
 import { isSyncedSettingKey } from '../../app/settings/index.ts'
 import { isCaptureColumn } from '../capture/columns.ts'
+import { keepsItsTwins } from '../pairing/nodes.ts'
 import {
   orderSyncTablesByForeignKeys,
   type SyncedTable,
@@ -91,7 +92,7 @@ export function upsertIncomingRecord(
     if (hasRecord(db, record)) updateRecord(db, record, values)
     else insertRow(db, table.tableName, { ...placeholdersOf(table), ...values, sync_uid: syncUid })
   } catch (error) {
-    throw describeUniqueKeyFailure(db, record, values, error) ?? error
+    throw describeUniqueKeyFailure(db, table.tableName, values, error) ?? error
   }
 }
 
@@ -183,7 +184,7 @@ function placeholdersOf({ columns, captured }: RecordTable): StoredValues {
 
 function describeUniqueKeyFailure(
   db: Connection,
-  { tableName, syncUid }: RecordIdentity,
+  tableName: string,
   values: StoredValues,
   error: unknown,
 ): Error | undefined {
@@ -198,9 +199,11 @@ function describeUniqueKeyFailure(
           ])
           .flatMap(({ name }) => name ?? [])
   const key = columns.map((column) => ({ column, value: values[column] }))
-  const twin =
-    tableName === 'invoice' &&
-    db.get<StoredValues>('SELECT * FROM invoice WHERE invoice_no = ?', [values.invoice_no])
-  const advice = twin ? adviseOnTwinInvoices(twin, { ...values, sync_uid: syncUid }) : undefined
+  const isTwin = columns.map((column) => `${quoteIdentifier(column)} = ?`).join(' AND ')
+  const twin = db.get<StoredValues>(
+    `SELECT * FROM ${quoteIdentifier(tableName)} WHERE ${isTwin}`,
+    key.map(({ value }) => value),
+  )
+  const advice = adviseOnTwins(tableName, twin ?? {}, values, keepsItsTwins(db))
   return new RecordBlockedError(formatBusinessKeyConflictMessage(tableName, key, advice), columns)
 }

@@ -55,6 +55,11 @@ export function requirePeerSyncNode(db: Connection): SyncNode {
   return peer
 }
 
+/** True on one PC of the pair: of a record that both have entered, its version is the one to keep. */
+export function keepsItsTwins(db: Connection): boolean {
+  return ensureSelfSyncNode(db).nodeId < requirePeerSyncNode(db).nodeId
+}
+
 export function localSyncVersions(): SyncVersions {
   return {
     protocolVersion: SYNC_PROTOCOL_VERSION,
