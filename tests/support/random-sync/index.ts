@@ -166,11 +166,10 @@ class RandomRun {
     }
   }
 
-  /** As the warning advises: deletes this PC's own row with that key, unless it is the one to keep. */
+  /** As the warning advises: deletes this PC's own row with that key. */
   async #clearCollision(pc: TestCore, { warnings }: UnifiedSyncRunResult) {
-    const warning = warnings.join()
-    const [, table, column, value] = COLLISION.exec(warning) ?? []
-    if (!table || /保留本机/.test(warning)) return
+    const [, table, column, value] = COLLISION.exec(warnings.join()) ?? []
+    if (!table) return
     await this.#attempt(pc, `clears a collision in ${table}`, async () => {
       const [row] = await pc.sql(`SELECT id FROM "${table}" WHERE "${column}" = ?`, value)
       await deleteRow(pc, table, row?.id)
