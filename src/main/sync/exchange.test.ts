@@ -354,6 +354,26 @@ test('a batch that the other PC has pushed and reverted counts before the confli
   for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, anew), doubts)
 })
 
+test('a pushed batch that has lost its invoice counts, also while that is contested anew', async () => {
+  const id = await askReimbursement(p, 'crud:insert', 'invoice', sampleInvoice(811))
+  await assertInStep(p, q)
+  const pushed = await reimburse(p, id, '2025-03-20')
+  await report(p, pushed, 'success')
+  const [idOnQ] = await selectColumn(q, 'SELECT MAX(id) FROM invoice')
+  const kept = await reimburse(q, idOnQ, '2025-03-21')
+  for (const pc of [q, p]) await sync(pc)
+  await decideAll(p, 'take-peer')
+  await askReimbursement(q, 'reimbursement:revertBatch', kept, 'ok')
+  await sync(p)
+  assert.equal((await sync(q)).conflicts, 1)
+  const anew = await reimburse(q, idOnQ, '2025-03-22')
+  const doubts = await doubtsOf(q, anew)
+  assert.match(doubts.join(), new RegExp(`也在批次 ${pushed} 中报过账`))
+  await decideAll(q, 'keep-local')
+  await assertInStep(p, q)
+  for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, anew), doubts)
+})
+
 test('once it is decided which batch pays an invoice, the other one names the way out', async () => {
   const numbers = [801, 802, 803]
   for (const number of numbers)

@@ -84,7 +84,7 @@ function revertedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
 /** Of invoices that both PCs had reimbursed, and of those that were deleted and entered again. */
 function otherPushesOf(db: Connection, lines: LedgerLine[]): string[] {
   const places = [
-    ...lines.flatMap((line) => listOutvotedPlacesOf(db, line)),
+    ...listOutvotedPlacesOf(db, lines),
     ...listPlacesBeforeDeletionOf(db, lines),
   ]
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {

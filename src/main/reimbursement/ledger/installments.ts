@@ -7,7 +7,6 @@ import {
   INVOICE_OPEN,
   INVOICE_REIMBURSED,
   isInvoiceOpen,
-  joinLedgers,
   parseReimbursementEntries,
   placeOf,
   type ReimbursementLedgerEntry,
@@ -90,11 +89,14 @@ export function listRevertedPlacesOf(db: Connection, lines: LedgerLine[]): Batch
   })
 }
 
-/** The batches in which the other PC, or this one, had reimbursed the line's invoice too. */
-export function listOutvotedPlacesOf(db: Connection, line: LedgerLine): BatchPlace[] {
-  return parseReimbursementEntries(readInvoiceOf(db, line))
-    .filter(({ outvoted }) => outvoted)
-    .map(placeOf)
+/** The batches in which the other PC, or this one, had reimbursed invoices of these lines too. */
+export function listOutvotedPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] {
+  const rivals = readRivalVersions(db, 'invoice')
+  return lines.flatMap((line) =>
+    listEntriesOnEitherPc(db, line, rivals)
+      .filter(({ outvoted }) => outvoted)
+      .map(placeOf),
+  )
 }
 
 /** The batches that an invoice of these lines no longer knows, as it was deleted and entered again. */
@@ -151,15 +153,18 @@ export function revertReimbursementBatch(db: Connection, batchNo: string): numbe
   return count + cancelReimbursementSourcesOfBatch(db, batchNo)
 }
 
-/** As if the user had decided already: the other PC's batches count before that too. */
+/** The other PC's batches count before the user has decided between the versions, too. */
 function listEntriesOnEitherPc(
   db: Connection,
   line: LedgerLine,
   rivals: ReadonlyMap<string, StoredValues>,
 ): ReimbursementLedgerEntry[] {
   const invoice = readInvoiceOf(db, line)
-  const rival = rivals.get(textOf(invoice.sync_uid)) ?? {}
-  return parseReimbursementEntries({ ...invoice, ...joinLedgers(invoice, rival) })
+  const entries = parseReimbursementEntries(invoice)
+  const further = parseReimbursementEntries(rivals.get(textOf(invoice.sync_uid)) ?? {})
+  return entries.concat(
+    further.filter(({ batchNo }) => !entries.some((entry) => entry.batchNo === batchNo)),
+  )
 }
 
 function listLedgers(db: Connection): StoredRow[] {
