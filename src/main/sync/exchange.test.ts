@@ -180,7 +180,7 @@ test('the same account on both PCs fails the whole package until one is deleted,
   assert.equal(await nameOf(q, '7'), loser === q ? 'P' : 'Q')
 })
 
-test('of one invoice on two PCs both name the same one to keep, first of all the reimbursed', async () => {
+test('of one invoice on two PCs both name the same one to keep: the reimbursed, else the first', async () => {
   const advice = async (pc: TestCore) => (await sync(pc)).warnings.join()
   const keepsOwn = (text: string) => /只保留本机上的/.test(text)
   const store = (pc: TestCore, number: number) =>

@@ -1,5 +1,6 @@
 /** Both PCs have recorded the same fact, and a unique key refuses the second record. */
 
+import { isSameName } from '../identity.ts'
 import { hasActiveInstallment } from '../reimbursement/ledger.ts'
 import { type TableRow, textOf } from '../reimbursement/tables.ts'
 
@@ -18,12 +19,6 @@ const BUSINESS_KEY_CONFLICT_ADVICE: ReadonlyMap<string, string> = new Map([
   ],
 ])
 
-/** Where the user finds the records, if not in a worksheet of the table's name. */
-const PAGES: ReadonlyMap<string, string> = new Map([
-  ['bank_account', '银行账号'],
-  ['account_subject', '记账科目'],
-])
-
 type UniqueConstraint =
   { kind: 'index'; indexName: string } | { kind: 'columns'; columns: string[] }
 
@@ -40,33 +35,38 @@ export function parseUniqueConstraintError(text: string): UniqueConstraint | und
 }
 
 /**
- * Both PCs read it, and must name the same record to keep, or each clerk deletes his own. That goes by the
- * PC: with two records, entered in different order, each PC hears of another one first.
+ * Both PCs read it, and must name the same record to keep, or each clerk deletes his own. For people and
+ * accounts that goes by the PC: of two that were entered in different order, each PC hears of another one
+ * first, and by the record both might wait.
  */
 export function adviseOnTwins(
   table: string,
   own: TableRow,
   incoming: TableRow,
   isKeeper: boolean,
-): string {
-  if (table === 'invoice') return adviseOnTwinInvoices(own, incoming, isKeeper)
-  const advice = BUSINESS_KEY_CONFLICT_ADVICE.get(table)
-  if (advice) return advice
-  const [name, incomingName] = [own, incoming].map((row) => textOf(row.姓名))
-  if (name !== incomingName)
-    return `证件号码相同，姓名却不同：本机是“${name}”，另一台电脑是“${incomingName}”。请核对证件，在写错的那台电脑上改正证件号码或姓名。`
-  const page = PAGES.get(table) ?? table
-  const record = `「${page}」里${textOf(own.姓名 ?? own.payee_name ?? own.name)}的这一条`
-  return isKeeper
-    ? `保留本机${record}，本机不用改动；另一台电脑同步时会提示怎样处理它的那一条。`
-    : `保留另一台电脑上的，请删除本机${record}（已经删过的不要再删），同步后再核对收到的内容。`
+): string | undefined {
+  if (table === 'invoice') return adviseOnTwinInvoices(own, incoming)
+  if (table === 'bank_account') return nameTwinToKeep('银行账号', own.payee_name, isKeeper)
+  if (!('姓名' in own)) return undefined
+  return isSameName(own.姓名, incoming.姓名)
+    ? nameTwinToKeep(table, own.姓名, isKeeper)
+    : `证件号码相同，姓名却不同：本机是“${textOf(own.姓名)}”，另一台电脑是“${textOf(incoming.姓名)}”。请核对证件，在写错的那台电脑上改正证件号码或姓名。`
 }
 
-function adviseOnTwinInvoices(own: TableRow, incoming: TableRow, isKeeper: boolean): string {
+function nameTwinToKeep(page: string, name: unknown, isKeeper: boolean): string {
+  const twin = `本机「${page}」里${textOf(name)}的这一条`
+  // The warning may still stand there when the other PC's record has taken the place of the deleted one.
+  return isKeeper
+    ? `请保留${twin}，不要删除；另一台电脑同步时会提示怎样处理它的那一条。`
+    : `请删除${twin}，只删一次：同步后会收到另一台电脑上的那一条，请核对内容，不要再删。`
+}
+
+function adviseOnTwinInvoices(own: TableRow, incoming: TableRow): string {
   const [isOwnPaid, isIncomingPaid] = [own, incoming].map(hasActiveInstallment)
   if (isOwnPaid && isIncomingPaid)
     return '两台机器都已为这张发票报账。请先到一体化「直接支付外部数据」核对付了几次，保留已付款的那一条；在另一台机器上撤销它所在的批次，再删除那张发票。'
-  const isOwnKept = isOwnPaid || (!isIncomingPaid && isKeeper)
+  const isOwnKept =
+    isOwnPaid || (!isIncomingPaid && textOf(own.sync_uid) < textOf(incoming.sync_uid))
   const [kept, deleted] = isOwnKept ? ['本机', '对方机器'] : ['对方机器', '本机']
   const reason = isOwnPaid || isIncomingPaid ? '（已报账）' : ''
   return `这是同一张发票，只保留${kept}上的那一条${reason}：请在${deleted}的「发票登记」里删除这张发票，${kept}上的不要删除。`
@@ -75,7 +75,7 @@ function adviseOnTwinInvoices(own: TableRow, incoming: TableRow, isKeeper: boole
 export function formatBusinessKeyConflictMessage(
   table: string,
   key: readonly { column: string; value: unknown }[],
-  advice: string,
+  advice = BUSINESS_KEY_CONFLICT_ADVICE.get(table),
 ): string {
   const keyText = key
     .filter(({ column }) => column !== 'sync_uid')
@@ -84,7 +84,7 @@ export function formatBusinessKeyConflictMessage(
   return [
     `同步导入中止：对方的 ${table} 记录与本机已有记录撞了同一个业务键（${keyText || '业务唯一键'}）。`,
     '两台机器各自记了同一件业务事实，两条都收下就是重复记账，所以这个包整体回滚、一条都不导入。',
-    advice,
+    advice ?? '请先在本机撤销或删除其中一条，再重新同步。',
     '处理完再执行一次「同步数据」，这个包会自动重试。',
   ].join('')
 }

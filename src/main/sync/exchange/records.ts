@@ -92,7 +92,7 @@ export function upsertIncomingRecord(
     if (hasRecord(db, record)) updateRecord(db, record, values)
     else insertRow(db, table.tableName, { ...placeholdersOf(table), ...values, sync_uid: syncUid })
   } catch (error) {
-    throw describeUniqueKeyFailure(db, table.tableName, values, error) ?? error
+    throw describeUniqueKeyFailure(db, record, values, error) ?? error
   }
 }
 
@@ -184,7 +184,7 @@ function placeholdersOf({ columns, captured }: RecordTable): StoredValues {
 
 function describeUniqueKeyFailure(
   db: Connection,
-  tableName: string,
+  { tableName, syncUid }: RecordIdentity,
   values: StoredValues,
   error: unknown,
 ): Error | undefined {
@@ -204,6 +204,7 @@ function describeUniqueKeyFailure(
     `SELECT * FROM ${quoteIdentifier(tableName)} WHERE ${isTwin}`,
     key.map(({ value }) => value),
   )
-  const advice = adviseOnTwins(tableName, twin ?? {}, values, keepsItsTwins(db))
+  const incoming = { ...values, sync_uid: syncUid }
+  const advice = twin && adviseOnTwins(tableName, twin, incoming, keepsItsTwins(db))
   return new RecordBlockedError(formatBusinessKeyConflictMessage(tableName, key, advice), columns)
 }
