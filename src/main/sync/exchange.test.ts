@@ -242,7 +242,7 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   const batchNo = await reimburse(p, await idOn(p), '2025-03-08')
   const edit = (change: object) =>
     idOn(q).then((id) => askReimbursement(q, 'crud:update', 'invoice', id, change))
-  await edit({ summary: '改过的摘要' })
+  await edit({ summary: '改过的摘要', payee_bank: '' })
   const hear = async () => {
     for (const pc of [p, q, p]) await sync(pc)
     return doubtsOf(p, batchNo)

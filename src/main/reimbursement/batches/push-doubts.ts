@@ -133,7 +133,8 @@ function rivalCorrectionsOf(db: Connection, lines: LedgerLine[]): string[] {
 function comparePayments(own: TableRow, other: TableRow): string {
   return Object.entries(PAYMENT_PARTS)
     .map(([label, read]) => ({ label, here: read(own), there: read(other) }))
-    .filter(({ here, there }) => here !== there)
+    // What is only filled in here is no correction there.
+    .filter(({ here, there }) => there && here !== there)
     .map(({ label, here, there }) => `${label}本机是 ${here}，另一台电脑是 ${there}`)
     .join('；')
 }
