@@ -109,13 +109,14 @@ async function makeRun(columns: Row = {}, title?: string) {
     socialSecurityWorkbookPath: place('社保.xlsx', declaration()),
     taxWorkbookPath: place('个税.xlsx', taxes({})),
   }
+  parsed ??= {
+    salary: await parseSalaryWorkbook(paths.salaryWorkbookPath),
+    socialSecurity: await parseSocialSecurityWorkbook(paths.socialSecurityWorkbookPath),
+    tax: await parseTaxWorkbook(paths.taxWorkbookPath),
+  }
   await registerMonthlyPayrollSources(
     { year: 2025, month: 3, dataSourceMode: 'salary-workbook', ...paths },
-    (parsed ??= {
-      salary: await parseSalaryWorkbook(paths.salaryWorkbookPath),
-      socialSecurity: await parseSocialSecurityWorkbook(paths.socialSecurityWorkbookPath),
-      tax: await parseTaxWorkbook(paths.taxWorkbookPath),
-    }),
+    parsed,
   )
   const sources = {
     source_salary_path: paths.salaryWorkbookPath,

@@ -83,10 +83,7 @@ function revertedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
 
 /** Of invoices that both PCs had reimbursed, and of those that were deleted and entered again. */
 function otherPushesOf(db: Connection, lines: LedgerLine[]): string[] {
-  const places = [
-    ...listOutvotedPlacesOf(db, lines),
-    ...listPlacesBeforeDeletionOf(db, lines),
-  ]
+  const places = [...listOutvotedPlacesOf(db, lines), ...listPlacesBeforeDeletionOf(db, lines)]
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
     if (!mayHaveBeenPushed(db, batchNo)) return []
     // By their numbers, for that batch may also hold records that must stay.
@@ -130,10 +127,10 @@ function rivalCorrectionsOf(db: Connection, lines: LedgerLine[]): string[] {
   )
 }
 
+/** What is only filled in here is no correction there. */
 function comparePayments(own: TableRow, other: TableRow): string {
   return Object.entries(PAYMENT_PARTS)
     .map(([label, read]) => ({ label, here: read(own), there: read(other) }))
-    // What is only filled in here is no correction there.
     .filter(({ here, there }) => there && here !== there)
     .map(({ label, here, there }) => `${label}本机是 ${here}，另一台电脑是 ${there}`)
     .join('；')

@@ -63,7 +63,8 @@ export async function updateInRepo(name: string, id: number, patch: TableRow, op
       const stored = repo.findById(db, id)
       // A sync may have given the number of the deleted one to another.
       const isAnother = opened?.sync_uid && opened.sync_uid !== stored?.sync_uid
-      if (!stored || isAnother) throw new Error('这条记录已被删除，修改没有保存。如仍需要，请重新录入')
+      if (!stored || isAnother)
+        throw new Error('这条记录已被删除，修改没有保存。如仍需要，请重新录入')
       const newer = newerFields(stored, opened ?? {}, patch ?? {})
       if (!newer) repo.update(db, id, patch ?? {})
       return newer
