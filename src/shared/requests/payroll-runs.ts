@@ -51,7 +51,7 @@ export const payrollRunsRequests = {
     },
   ),
   recordMonthlyPayrollPushFileResult: request<
-    (runId: number, result: Omit<PushFileResult, 'at'> & { at?: string }) => void
+    (runId: number, result: Omit<PushFileResult, 'at'> & { at?: string }) => string
   >('monthly-payroll:record-push-file-result', {
     module: 'payroll',
     permission: 'payroll.submit',

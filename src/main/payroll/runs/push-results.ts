@@ -1,6 +1,7 @@
 import {
   type BackpayRowKey,
   isBackpayFileKind,
+  isSameUpload,
   type PeriodPushFileResult,
   type PushFileResult,
   parsePushFileResults,
@@ -18,12 +19,20 @@ import {
 } from '../../app/database/index.ts'
 import { notePush } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
+import { listSentRunsOutsideList } from './deleted-runs.ts'
+import { listRunsOfMonth } from './store.ts'
 
 /** Marks a ledger row that was not uploaded: the clerk was sent to enter it. Stored, so it never changes. */
 const BY_HAND = '未上传，已提示到一体化手工录入'
 
-/** Keeps the outcome of one upload on its run, and the rows of a back-pay file in the ledger. */
-export async function recordMonthlyPayrollPushFileResult(id: number, given: unknown) {
+/**
+ * Keeps the outcome of one upload on its run, and the rows of a back-pay file in the ledger. Answers its
+ * time: a later result with the same one takes its place.
+ */
+export async function recordMonthlyPayrollPushFileResult(
+  id: number,
+  given: unknown,
+): Promise<string> {
   const result = readPushFileResult(given)
   if (!result) throw new Error('推送结果格式不正确')
   result.at ||= now().toISOString()
@@ -36,11 +45,13 @@ export async function recordMonthlyPayrollPushFileResult(id: number, given: unkn
       [id],
     )
     if (!run) throw new Error('未找到工资报账记录，推送结果未保存')
-    const results = [...parsePushFileResults(run.results), result]
-    updateRow(db, 'monthly_payroll_runs', id, { push_file_results: JSON.stringify(results) })
-    if (isBackpayFileKind(result.kind) && result.outcome !== 'failed')
-      enterInLedger(db, run, result)
+    const others = parsePushFileResults(run.results).filter((it) => !isSameUpload(it, result))
+    updateRow(db, 'monthly_payroll_runs', id, {
+      push_file_results: JSON.stringify([...others, result]),
+    })
+    if (isBackpayFileKind(result.kind)) settleInLedger(db, run, result)
   })
+  return result.at
 }
 
 /** What the clerk enters counts as pushed. "unknown" holds it back on a PC of an earlier version too. */
@@ -80,6 +91,17 @@ export function hasPushedRunsWithoutFileResults(year: number, month: number): bo
     .some(({ results }) => ['', '[]'].includes(toTrimmedText(results)))
 }
 
+/** What the portal has refused may go again, so nothing of it stays. */
+function settleInLedger(db: Connection, period: Period, result: PushFileResult) {
+  db.run(
+    `
+    DELETE FROM monthly_payroll_backpay_push_ledger
+    WHERE kind = ? AND file_name = ? AND created_at = ?`,
+    [result.kind, result.fileName, result.at],
+  )
+  if (result.outcome !== 'failed') enterInLedger(db, period, result)
+}
+
 function enterInLedger(db: Connection, { year, month }: Period, result: PushFileResult) {
   const { kind, outcome, fileName, message, at, rowKeys = [] } = result
   for (const rowKey of new Set(rowKeys.map(toTrimmedText).filter(Boolean)))
@@ -93,6 +115,16 @@ function enterInLedger(db: Connection, { year, month }: Period, result: PushFile
       message,
       created_at: at,
     })
+}
+
+/** Earlier versions kept back pay only once the portal had answered, so a push that was cut off left no trace. */
+export function wasBackpayCutOff(period: Period): boolean {
+  const db = getDatabaseSync()
+  const runs = [...listRunsOfMonth(db, period), ...listSentRunsOutsideList(db, period)]
+  return runs.some(
+    ({ salaryPushStatus, pushFileResults }) =>
+      salaryPushStatus === 'queued' && !pushFileResults.some(({ kind }) => isBackpayFileKind(kind)),
+  )
 }
 
 function listRunResults(year: number, month: number): PeriodPushFileResult[] {

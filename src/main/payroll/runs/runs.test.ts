@@ -228,16 +228,16 @@ test('a failed push keeps the time of the last success', async () => {
 
 test('back pay that may have arrived enters the ledger with its result, and outlives the run', async () => {
   const id = storeRun()
-  const record = (kind: string, outcome: string) =>
+  const record = (kind: string, outcome: string, at = 'T') =>
     recordMonthlyPayrollPushFileResult(id, {
       kind,
       outcome,
       rowKeys: ['K1', 'K1', ' K2 ', ''],
-      at: 'T',
+      at,
     })
   await Promise.all([
     record('backpay', 'unknown'),
-    record('backpay', 'failed'),
+    record('backpay', 'failed', 'U'),
     record('salary', 'success'),
   ])
   await assert.rejects(record('insurance', 'success'), /推送结果格式不正确/)
@@ -247,6 +247,9 @@ test('back pay that may have arrived enters the ledger with its result, and outl
   await assert.rejects(record('backpay', 'success'), /disk full/)
   db.exec('DROP TRIGGER disk_full')
   assert.equal(getMonthlyPayrollRunById(id)?.pushFileResults.length, 3)
+  // The portal's answer takes the place of what was kept before the upload.
+  await record('backpay', 'failed', await record('backpay', 'unknown', ''))
+  assert.equal(getMonthlyPayrollRunById(id)?.pushFileResults.length, 4)
 
   await deleteMonthlyPayrollRun(id)
   const entry = {

@@ -1,4 +1,4 @@
-import { canonicalJson, parseJsonList } from '../../json.ts'
+import { parseJsonList } from '../../json.ts'
 import type { StoredValues } from '../../sync/changes.ts'
 import type { PayrollReconciliation } from '../outputs/report.ts'
 
@@ -60,9 +60,14 @@ export function normalizeReviewStatus(value: unknown): SalaryReviewStatus {
   return REVIEW_STATUSES.find((status) => status === value) ?? 'not-reviewed'
 }
 
-/** An unknown result is stored as "failed". Back pay has its ledger, unless its push was cut off. */
+/** An unknown result is stored as "failed". Salaries replace, and back pay has its ledger. */
 export function mayHaveArrived(target: PushTarget, status: PortalPushStatus): boolean {
-  return target === 'salary' ? status === 'queued' : status !== 'not-pushed'
+  return target !== 'salary' && status !== 'not-pushed'
+}
+
+/** A back-pay file has a result from before its upload on, of which the portal's answer takes the place. */
+export function isSameUpload(one: PushFileResult, other: PushFileResult): boolean {
+  return one.kind === other.kind && one.fileName === other.fileName && one.at === other.at
 }
 
 /** What one version of a run must take over from the other, so that no push is forgotten. */
@@ -77,11 +82,15 @@ export function joinRunPushes(kept: StoredValues, other: StoredValues): StoredVa
   const [own, theirs] = [kept, other].map((run) =>
     parsePushFileResults(run.push_file_results as string | null),
   )
-  const isKnown = (result: PushFileResult) =>
-    own.some((known) => canonicalJson(known) === canonicalJson(result))
-  const all = [...own, ...theirs.filter((result) => !isKnown(result))]
-  if (all.length > own.length)
+  const isNews = (result: PushFileResult) => {
+    const known = own.find((it) => isSameUpload(it, result))
+    return !known || (known.outcome === 'unknown' && result.outcome !== 'unknown')
+  }
+  const news = theirs.filter(isNews)
+  if (news.length) {
+    const all = [...own.filter((known) => !news.some((it) => isSameUpload(it, known))), ...news]
     joined.push_file_results = JSON.stringify(all.sort((a, b) => a.at.localeCompare(b.at)))
+  }
   return joined
 }
 

@@ -15,6 +15,7 @@ import type { PushRun } from './surroundings.ts'
 import { addsUp, verdictAfterAttempt } from './verdict.ts'
 import {
   readUnit,
+  recordBackpayBeforeUpload,
   recordSalaryImportFileOutcome,
   writeReimbursementBatchPushResult,
 } from './write-back.ts'
@@ -135,9 +136,10 @@ async function runSalarySystemImportStep(
     month,
     batchCode,
   })
+  const begunAt = addsUp(item) ? await recordBackpayBeforeUpload(run, item) : undefined
   const end = await runStepScript(run, script, name)
   const outcome = end.outcome === 'unknown' && !addsUp(item) ? 'failed' : end.outcome
-  await recordSalaryImportFileOutcome(run, item, outcome, end.reason)
+  await recordSalaryImportFileOutcome(run, item, outcome, end.reason, begunAt)
   if (outcome === 'success') run.toast('success', `✅ ${name}已导入 / ${label}`)
   const message =
     outcome === 'unknown' && !end.result

@@ -146,7 +146,12 @@ async function push(items: PortalPushItem[], options: PushOptions = {}) {
       listMonthlyPayrollBackpayRemarks: async () => remarks,
       updateMonthlyPayrollPushStatus: (_id, target, status) => write(`${target} ${status}`),
       updateMonthlyPayrollReviewStatus: (_id, status) => write(`review ${status}`),
-      recordMonthlyPayrollPushFileResult: (_id, { outcome }) => write(`file ${outcome}`),
+      async recordMonthlyPayrollPushFileResult(_id, { outcome, at }) {
+        // The answer takes the place of what was kept before the upload.
+        if (at) assert.equal(written.pop(), 'file unknown')
+        await write(`file ${outcome}`)
+        return 'before'
+      },
       setTemporaryPayrollVoucherPush: ({ status }) => write(`hired ${status}`),
       markBatchImportPushResult: ({ message, result }) =>
         write(`batch ${(result as PortalScriptResult).outcome ?? 'success'} ${message}`),
@@ -279,11 +284,14 @@ test('a push that leaves back pay unsettled ends with a box that says so', async
   assert.equal((await push([insurance], { remarks })).said, '')
 })
 
-test('a step waits for a busy core, and is not sent unless "queued" is stored', async () => {
+test('a step waits for a busy core, and is not sent unless a trace of it is stored', async () => {
   assert.deepEqual((await push([insurance], { refusals: ['磁盘已满'] })).written, [
     'insurance failed',
   ])
   assert.equal(heldPayments(), 0)
+  const { said } = await push([backpay], { unstorable: 'file unknown' })
+  assert.match(said, /补发的上传记录没有保存，为避免重复，本步没有发送：磁盘已满/)
+  assert.equal(heldBackpay(), 0)
   const { written } = await push([insurance], {
     refusals: [refusalDuring('同步数据'), OTHER_WORK_RUNS],
   })

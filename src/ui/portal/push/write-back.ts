@@ -68,16 +68,31 @@ export async function writeReviewStatus(run: PushSurroundings, runId: number) {
   }
 }
 
+/**
+ * If the program ended during the upload, nothing else would tell that it may have arrived. Answers the
+ * time under which the portal's answer takes the place of this.
+ */
+export async function recordBackpayBeforeUpload(run: PushSurroundings, item: SalaryImportPushItem) {
+  try {
+    return await storeFileResult(run, item, 'unknown', '上传中断，没有收到一体化的答复')
+  } catch (cause) {
+    throw new Error(`补发的上传记录没有保存，为避免重复，本步没有发送：${messageOf(cause)}`, {
+      cause,
+    })
+  }
+}
+
 export async function recordSalaryImportFileOutcome(
   run: PushSurroundings,
-  { runId, fileKind, fileName, salaryType, rowKeys }: SalaryImportPushItem,
+  item: SalaryImportPushItem,
   outcome: PortalPushOutcome,
   message: string,
+  begunAt?: string,
 ) {
+  const { runId, fileName } = item
   if (!runId) return
-  const result = { kind: fileKind, fileName, salaryType, outcome, message, rowKeys }
   try {
-    await askPatiently(run, () => run.core.recordMonthlyPayrollPushFileResult(runId, result))
+    await storeFileResult(run, item, outcome, message, begunAt)
     run.log(outcome === 'success' ? 'info' : 'warn', '结果回写', `${fileName} → ${outcome}`)
   } catch (error) {
     run.log(
@@ -86,6 +101,18 @@ export async function recordSalaryImportFileOutcome(
       `${fileName} 的推送结果（${outcome}）保存失败：${messageOf(error)}，请到一体化核实，避免重复补发`,
     )
   }
+}
+
+async function storeFileResult(
+  run: PushSurroundings,
+  { runId, fileKind: kind, fileName, salaryType, rowKeys }: SalaryImportPushItem,
+  outcome: PortalPushOutcome,
+  message: string,
+  at?: string,
+) {
+  if (!runId) return undefined
+  const result = { kind, fileName, salaryType, outcome, message, rowKeys, at }
+  return askPatiently(run, () => run.core.recordMonthlyPayrollPushFileResult(runId, result))
 }
 
 export async function writeReimbursementBatchPushResult(

@@ -14,6 +14,7 @@ const fresh = run('not-pushed', 'not-pushed')
 const cases: [string, own: typeof fresh, earlier: typeof fresh, RegExp][] = [
   ['nothing pushed', fresh, fresh, /^$/],
   ['a failed salary, whose back pay has its ledger', run('failed', 'not-pushed'), fresh, /^$/],
+  ['a salary push that was cut off', run('queued', 'not-pushed'), fresh, /^$/],
   [
     'needs a repeat',
     run('not-pushed', 'needs-repush'),
@@ -23,7 +24,7 @@ const cases: [string, own: typeof fresh, earlier: typeof fresh, RegExp][] = [
   ['a salary alone, which replaces', run('success', 'not-pushed'), fresh, /推送状态。$/],
   ['an unknown result', run('not-pushed', 'failed'), fresh, /^保险本月已经推送过或结果未确认，/],
   ['a month generated again', fresh, run('needs-repush', 'needs-repush'), /^保险本月/],
-  ['both rules', run('queued', 'success'), fresh, /^工资、保险本月/],
+  ['both rules', run('success', 'failed'), fresh, /^工资、保险本月/],
 ]
 for (const [name, own, earlier, question] of cases)
   test(`the question before a push: ${name}`, () => {
