@@ -109,7 +109,10 @@ test('back pay that the clerk was sent to enter by hand is uploaded by neither P
 
   for (const _ of 'twice') assert.match(await reasonOn(accountant), /恢复过备份/)
   await assertInStep(accountant, assistant)
-  assert.match(await reasonOn(assistant), /^王文华的补发补扣，本月已提示过到一体化手工录入/)
+  assert.match(
+    await reasonOn(assistant),
+    /^1 人的补发补扣（包括个税）可能还没有进入一体化.*\n人员：王文华$/,
+  )
   const rows = await assistant.sql('SELECT outcome FROM monthly_payroll_backpay_push_ledger')
   assert.deepEqual(rows, [{ outcome: 'unknown' }])
 })

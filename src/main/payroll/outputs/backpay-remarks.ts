@@ -5,13 +5,19 @@ import {
   describeBackpayDifferences,
   listBackpayDifferences,
 } from '../../../shared/payroll/runs/backpay-differences.ts'
-import { explainBackpayByHand } from '../../../shared/payroll/runs/push-files.ts'
+import { type BackpayRowKey, isBackpayFileKind } from '../../../shared/payroll/runs/push.ts'
+import { explainUnconfirmedBackpay } from '../../../shared/payroll/runs/push-files.ts'
 import { type UploadedBackpayRow, wasLeftToClerk } from '../../../shared/payroll/runs/uploads.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { toTrimmedText } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { arePushesKnown } from '../../app/restore-marker/index.ts'
-import { hasPushedRunsWithoutFileResults, listMonthUploads } from '../runs/index.ts'
+import {
+  findLastReviewedRun,
+  hasPushedRunsWithoutFileResults,
+  listMonthUploads,
+  listPeriodPushFileResults,
+} from '../runs/index.ts'
 import { requireRun } from './regenerate.ts'
 import { explainRepeatedBackpay, listUnclosedBackpay } from './unclosed-backpay.ts'
 
@@ -21,12 +27,24 @@ export function listRunBackpayRemarks(runId: number): string[] {
   const { backpay } = listMonthUploads(getDatabaseSync(), run)
   const sheets = run.reportSnapshot?.sheets ?? []
   // Those beside an uploaded row are among the differences.
-  const leftToClerk = new Set(backpay.filter(wasLeftToClerk).map(({ rowKey }) => rowKey))
+  const leftToClerk = backpay.filter(wasLeftToClerk).map(({ rowKey }) => rowKey)
+  const unconfirmed = new Set([...leftToClerk, ...listUnansweredBackpay(run)])
   const names = backpayRowsOf(sheets)
-    .filter((row) => leftToClerk.has(buildBackpayRowKey(row)))
+    .filter((row) => unconfirmed.has(buildBackpayRowKey(row)))
     .map((row) => toTrimmedText(row[2]))
-  const byHand = explainBackpayByHand(names)
-  return [...(byHand ? [byHand] : []), ...listBackpayRemarks(run, sheets, backpay)]
+  const remark = explainUnconfirmedBackpay(names)
+  return [...(remark ? [remark] : []), ...listBackpayRemarks(run, sheets, backpay)]
+}
+
+/** Since the month's last review, which goes through only where the portal's sums agree. */
+function listUnansweredBackpay({ year, month }: Period): BackpayRowKey[] {
+  const reviewedAt = findLastReviewedRun(getDatabaseSync(), { year, month })?.salaryReviewedAt ?? ''
+  return listPeriodPushFileResults(year, month)
+    .filter(
+      ({ kind, outcome, at }) =>
+        isBackpayFileKind(kind) && outcome === 'unknown' && at > reviewedAt,
+    )
+    .flatMap(({ rowKeys = [] }) => rowKeys)
 }
 
 /** The gravest first: a file that is held back also carries everybody's tax. */

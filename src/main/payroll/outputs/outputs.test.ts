@@ -159,14 +159,14 @@ test('whoever was to be entered by hand beside an uploaded row is not uploaded l
   const third = await prepare([乙, 丙])
   assert.match(
     String(third.file.blockedReason),
-    /^教师12、教师13的补发补扣，本月已提示过到一体化手工录入/,
+    /^2 人的补发补扣（包括个税）可能还没有进入一体化.*\n人员：教师12、教师13$/,
   )
   assert.match(third.remarks, /教师12 补发工资应为 1,200.00.+\n.+教师13 补发工资应为 1,300.00/)
   const fourth = await prepare([丙])
-  assert.match(String(fourth.file.blockedReason), /^教师13的/)
+  assert.match(String(fourth.file.blockedReason), /人员：教师13$/)
   assert.match(fourth.remarks, /教师12 补发工资应为 0.00、曾提示手工录入 1,200.00/)
   const april = await prepare([乙.with(1, 4)], { month: 4 })
-  assert.match(String(april.file.blockedReason), /^教师12的补发补扣在2025年3月/)
+  assert.match(String(april.file.blockedReason), /^1 人的补发补扣在2025年3月.*人员：教师12$/s)
 })
 
 test('back pay that the clerk chose not to upload is his to enter, whoever makes the run anew', async () => {
@@ -180,16 +180,43 @@ test('back pay that the clerk chose not to upload is his to enter, whoever makes
   }
   assert.deepEqual(await prepareNewRun(8, [甲WithPay]), ['undefined'])
   assert.match((await prepareNewRun(8, [甲WithPay], true))[0], /^已按选择不传/)
-  for (const expected of [/^教师21的补发补扣，本月已提示过/, /^教师21、教师22的补发补扣/]) {
+  for (const expected of [/人员：教师21$/, /人员：教师21、教师22$/]) {
     const [reason, remark] = await prepareNewRun(8, [甲WithPay, 乙WithTax])
     assert.match(reason, expected)
-    assert.match(remark, /^教师21、教师22的补发补扣，本月已提示过到一体化手工录入/)
+    assert.match(remark, /人员：教师21、教师22$/)
   }
   const ledger = db.all('SELECT row_key FROM monthly_payroll_backpay_push_ledger WHERE month = 8')
   assert.equal(ledger.length, 2)
 
-  assert.match((await prepareNewRun(9, [甲WithPay.with(1, 9)]))[0], /^教师21的补发补扣在2025年8月/)
+  assert.match((await prepareNewRun(9, [甲WithPay.with(1, 9)]))[0], /^1 人的补发补扣在2025年8月/)
   assert.equal((await prepareNewRun(9, [乙.with(1, 9).with(5, 2200)]))[0], 'undefined')
+})
+
+test('back pay without a clear answer is named after each push until the month is reviewed', async () => {
+  const rows = [sampleBackpayRow(31), sampleBackpayRow(32, '行政')].map((row) => row.with(1, 10))
+  const id = storeRun({ month: 10 }, sampleSnapshot(rows))
+  const upload = (row: ReportRow, at: string) =>
+    recordMonthlyPayrollPushFileResult(id, {
+      ...{ kind: 'backpay', outcome: 'unknown', at },
+      rowKeys: [buildBackpayRowKey(row)],
+    })
+  await upload(rows[0], '2025-10-10')
+  assert.match(listRunBackpayRemarks(id).join(), /核对：缺少的手工录入.*\n人员：教师31$/)
+  const review = { salary_review_status: 'success', salary_reviewed_at: '2025-10-11' }
+  updateRow(db, 'monthly_payroll_runs', id, review)
+  assert.deepEqual(listRunBackpayRemarks(id), [])
+  await upload(rows[1], '2025-10-12')
+  assert.match(listRunBackpayRemarks(id).join(), /人员：教师32$/)
+})
+
+test('back pay is asked about where an earlier version’s push was cut off before it kept any', async () => {
+  const id = storeRun({ month: 11, salary_push_status: 'queued' })
+  await ensureMonthlyPayrollImportFiles(id)
+  const prepare = () => prepareMonthlyPayrollSalaryPush(id)
+  const { backpayDoubt, backpayFiles } = await prepare()
+  assert.match(String(backpayDoubt), /^本期工资有一次推送中断，.*“上传补发”.*\n人员：教师0$/s)
+  await recordMonthlyPayrollPushFileResult(id, { ...backpayFiles[0], outcome: 'failed' })
+  assert.equal((await prepare()).backpayDoubt, undefined)
 })
 
 test('back pay of an earlier month is not sent again before a close, tax is', async () => {

@@ -5,9 +5,9 @@ import type { BackpayFileKind } from '../../../shared/payroll/runs/push.ts'
 import {
   type BackpayPushFile,
   type BackpayPushHistory,
-  explainBackpayByHand,
   explainBackpayDoubt,
   explainBackpayPushBlock,
+  explainUnconfirmedBackpay,
   type PreparedSalaryPush,
 } from '../../../shared/payroll/runs/push-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
@@ -24,6 +24,7 @@ import {
   listMonthUploads,
   listPeriodPushFileResults,
   noteBackpayByHand,
+  wasBackpayCutOff,
 } from '../runs/index.ts'
 import {
   readBackpayPushRows,
@@ -60,13 +61,14 @@ export async function prepareMonthlyPayrollSalaryPush(
   // Last, so that an upload recorded while the files were read counts too.
   const backpayFiles = await transact((db) => holdBackpayBack(db, run, pieces, isBackpayUnwanted))
   const restoredAt = arePushesKnown(run) ? undefined : readRestoredAt()
+  const isInDoubt = restoredAt || wasBackpayCutOff(run)
   const unblocked = pieces.filter((_, index) => !backpayFiles[index].blockedReason)
   const names = distinct(unblocked.flatMap(({ rows }) => rows.map(nameOf)))
   return {
     salaryFiles,
     retiredSalaryFiles,
     backpayFiles,
-    ...(restoredAt && names.length && { backpayDoubt: explainBackpayDoubt(restoredAt, names) }),
+    ...(isInDoubt && names.length && { backpayDoubt: explainBackpayDoubt(names, restoredAt) }),
     warnings,
   }
 }
@@ -85,7 +87,8 @@ function holdBackpayBack(
     const { kind, fileName, rowKeys } = piece
     const repeated = rows.filter((row) => inPortal.has(buildBackpayRowKey(row)))
     const block =
-      explainBackpayPushBlock({ ...history, rowKeys }) ?? explainBackpayByHand(repeated.map(nameOf))
+      explainBackpayPushBlock({ ...history, rowKeys }) ??
+      explainUnconfirmedBackpay(repeated.map(nameOf))
     // Once it is cleared from the tables, the tax beside it may still go up.
     const unclosedBlock = explainRepeatedBackpay(rows, unclosed)
     if (block || (isUnwanted && !unclosedBlock)) {

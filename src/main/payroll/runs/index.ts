@@ -24,8 +24,9 @@ export {
   hasPushedRunsWithoutFileResults,
   listPeriodPushFileResults,
   noteBackpayByHand,
+  wasBackpayCutOff,
 } from './push-results.ts'
-export { remarkOnReviewedPay } from './reviewed-pay.ts'
+export { findLastReviewedRun, remarkOnReviewedPay } from './reviewed-pay.ts'
 export { salaryImportHeaders } from './salary-import-headers.ts'
 export {
   findMonthlyPayrollSourceSalaryOriginalPath,

@@ -12,7 +12,7 @@ export function remarkOnReviewedPay(db: Connection, run: MonthlyPayrollRun): str
 }
 
 /** Mostly an outdated one: the next generation makes a run that has not been reviewed yet. */
-function findLastReviewedRun(db: Connection, period: Period): MonthlyPayrollRun | undefined {
+export function findLastReviewedRun(db: Connection, period: Period): MonthlyPayrollRun | undefined {
   return [...listRunsOfMonth(db, period), ...listSentRunsOutsideList(db, period)]
     .filter(({ salaryReviewStatus }) => salaryReviewStatus === 'success')
     .sort((a, b) => `${a.salaryReviewedAt}`.localeCompare(`${b.salaryReviewedAt}`))

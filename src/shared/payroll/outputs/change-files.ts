@@ -18,8 +18,6 @@ export interface ChangeFileContext {
   unit: Pick<UnitSettings, 'unitImportCode' | 'unitFullName'>
 }
 
-const NAMED_PEOPLE = 8
-
 export function withoutChangeFiles(warnings: string[] = []): ChangeImportFiles {
   return { workbookSheets: [], reportSheet: null, warnings }
 }
@@ -28,15 +26,12 @@ export function previousMonthLabel(period: Period): string {
   return formatPeriodZh(previousPayrollPeriod(period))
 }
 
-/** One warning that names the people, or none when there are none. */
+/** One warning that names all the people, as the clerk must see to each; none when there are none. */
 export function warnAbout(
   subject: string,
   people: readonly { name: string; idCard: string }[],
   finding: string,
-  limit = NAMED_PEOPLE,
 ): string[] {
-  if (!people.length) return []
-  const names = people.slice(0, limit).map(({ name, idCard }) => name || idCard)
-  const rest = people.length > limit ? ` 等 ${people.length} 人` : ''
-  return [`${subject}：${names.join('、')}${rest} ${finding}`]
+  const names = people.map(({ name, idCard }) => name || idCard)
+  return names.length ? [`${subject}：${names.join('、')} ${finding}`] : []
 }

@@ -150,7 +150,6 @@ function listWarnings(diff: Diff, groups: Group[], previousMonth: string) {
       SUBJECT,
       diff.changes.map(({ row }) => row).filter((row) => !categoryOf(row)),
       '的工资类别无法识别为行政/事业退休或离休，未生成变动行，请人工处理',
-      Infinity,
     ),
     ...groups
       .filter(({ batchCodes }) => batchCodes.length > 1)

@@ -76,28 +76,37 @@ export function explainBackpayPushBlock({
   return `本文件有 ${repeated.length} 行补发（${people}）本期已经上传过或结果不明（${detail}）。补发在一体化里是累加的，为防止重复不自动上传；如需更正请到一体化核实后人工处理`
 }
 
-/** Nothing here tells what the other PC had uploaded before its restore, so the user looks and decides. */
-export function explainBackpayDoubt(restoredAt: string, names: readonly string[]): string {
-  return `另一台电脑在 ${formatLocalDate(new Date(restoredAt))} 恢复过备份，无法确认恢复前是否已上传${joinNames(names)}的本期补发。补发在一体化里是累加的，再传一次就会重复发放。请先关闭本提示，到一体化核对，然后重新推送：
+/**
+ * Nothing here tells what the other PC had uploaded before its restore, or an earlier version before its push
+ * was cut off, so the user looks and decides.
+ */
+export function explainBackpayDoubt(names: readonly string[], restoredAt?: string): string {
+  const event = restoredAt
+    ? `另一台电脑在 ${formatLocalDate(new Date(restoredAt))} 恢复过备份，无法确认恢复前`
+    : '本期工资有一次推送中断，无法确认中断前'
+  const advice = `${event}是否已上传 ${names.length} 人的本期补发。补发在一体化里是累加的，再传一次就会重复发放。请先关闭本提示，到一体化核对，然后重新推送：
 · 一体化里都还没有的，点“上传补发”。
 · 已经有的，或者有一部分的，点“不传补发”，其余文件照常推送；缺少的到一体化手工录入，本月不再自动上传。`
+  return withPeople(advice, names)
 }
 
-/** Whoever was to be entered by hand, because his file did not go up, would be paid twice. */
-export function explainBackpayByHand(names: readonly string[]): string | undefined {
+/** Of whoever was to be entered by hand, and of those whose upload had no clear answer. */
+export function explainUnconfirmedBackpay(names: readonly string[]): string | undefined {
   if (!names.length) return undefined
-  return `${joinNames(names)}的补发补扣，本月已提示过到一体化手工录入，程序不再上传。可能已经录入，而补发在一体化里是累加的：请先核对他们所在补发文件的全部人员，缺少的手工录入，金额不符的更正`
+  const advice = `${names.length} 人的补发补扣（包括个税）可能还没有进入一体化，程序不再上传。请到一体化逐人核对：缺少的手工录入，金额不符的更正。补发在一体化里是累加的，已经有的不要再录入。`
+  return withPeople(advice, names)
 }
 
 /** Only a close clears back pay in the tables: until then an earlier month's may still stand there. */
 export function explainUnclosedBackpay(names: readonly string[], uploadedIn: Period): string {
   const month = formatPeriodZh(uploadedIn)
-  return [
-    `${joinNames(names)}的补发补扣在${month}已经上传过或结果不明，此后没有月结记录，工资数据里可能还是同一笔。补发在一体化里是累加的，为防止重复，他们所在的补发文件不自动上传，同一文件里其他人的补发和个税也不会上传。`,
+  const advice = [
+    `${names.length} 人的补发补扣在${month}已经上传过或结果不明，此后没有月结记录，工资数据里可能还是同一笔。补发在一体化里是累加的，为防止重复，他们所在的补发文件不自动上传，同一文件里其他人的补发和个税也不会上传。`,
     '· 是同一笔的，请从工资数据或工资表里清除，再重新生成。',
     '· 确实是新的，请到一体化手工录入这个文件的全部内容。',
     '本月月结之后，下个月就不会再这样拦下。',
   ].join('\n')
+  return withPeople(advice, names)
 }
 
 export function groupBackpayRowsByCategory(rows: readonly ReportRow[]): Map<string, ReportRow[]> {
@@ -133,8 +142,9 @@ export function readBatchCodes(
   return { codes, batchCode: isClear ? codes[0] : undefined }
 }
 
-function joinNames(names: readonly string[]) {
-  return names.slice(0, 5).join('、') + (names.length > 5 ? `等 ${names.length} 人` : '')
+/** All of them, as whoever is left out may get nothing; last, as a hundred names would hide the advice. */
+function withPeople(advice: string, names: readonly string[]) {
+  return `${advice}\n人员：${names.join('、')}`
 }
 
 function backpayKeysWith(outcome: PushFileResult['outcome'], results: readonly PushFileResult[]) {

@@ -155,11 +155,16 @@ function summarize(run: PushRun, results: readonly StepResult[], remark: string)
     '',
     `失败 ${failed.length} 项：`,
     ...failed.map(({ name, failure }) => `· ${name}：${failure}`),
-    '',
-    '可对失败项单独重新推送（失败原因见右下角面板/推送日志）。',
   ]
-  const message = joinParts(lines.join('\n'), remark)
+  const message = joinParts(lines.join('\n'), adviseOnRepeat(failed), remark)
   alert(succeeded.length ? 'warning' : 'error', '推送结果汇总', message)
+}
+
+function adviseOnRepeat(failed: readonly StepResult[]): string {
+  const heldBack = failed.filter(({ isHeldBack }) => isHeldBack)
+  if (heldBack.length === failed.length) return ''
+  const exception = heldBack.length ? '，结果不明的补发除外' : ''
+  return `可对失败项单独重新推送${exception}（失败原因见右下角面板/推送日志）。`
 }
 
 function announceEnd({ toast, alert }: PushRun, message: string, remark: string) {

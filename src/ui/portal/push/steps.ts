@@ -17,7 +17,11 @@ const PAUSE_AFTER_STEP_MS = 1200
 export interface StepResult {
   name: string
   failure?: string
+  /** It may have arrived and would add up, so no push sends it again. */
+  isHeldBack?: boolean
 }
+
+class HeldBackError extends Error {}
 
 interface StepOptions {
   stopsAtFailure: boolean
@@ -64,7 +68,8 @@ export async function runSteps(
       results.push({ name })
     } catch (error) {
       await finish(item, false).catch((error) => run.log('warn', '状态回写', messageOf(error)))
-      const result = { name, failure: messageOf(error) }
+      const isHeldBack = error instanceof HeldBackError
+      const result = { name, failure: messageOf(error), isHeldBack }
       results.push(result)
       const skipped = `${name}：推送失败，已跳过并继续推其余：${result.failure}`
       run.log('err', '失败', options.stopsAtFailure ? stopMessageOf(result) : skipped)
@@ -97,6 +102,8 @@ async function pushUntilDone(run: PushRun, item: PortalPushItem) {
     const { outcome, message } = await runPortalPushStep(run, item, attempt)
     const verdict = verdictAfterAttempt(item, outcome, attempt)
     if (verdict === 'done') return
+    if (verdict === 'stop-as-unknown' && item.kind === 'salary-system-import')
+      throw new HeldBackError(message)
     if (verdict !== 'try-again') throw new Error(message)
     run.log(
       'warn',

@@ -119,7 +119,8 @@ async function buildSalaryPushSteps(
     const { kind, salaryType, rowKeys, blockedReason } = file
     const word = kind === 'backpay' ? '补发工资' : '退休补发'
     if (blockedReason) {
-      warn(`${word}（${salaryType}）未自动上传：${blockedReason}`)
+      // The box at the end names the people.
+      warn(`${word}（${salaryType}）未自动上传：${blockedReason.split('\n')[0]}`)
       return []
     }
     const isNamed =
