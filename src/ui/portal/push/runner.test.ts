@@ -219,6 +219,8 @@ for (const answer of mishaps)
       const { said, written } = await push([item])
       assert.deepEqual([held(), portal.received(path).length - sentBefore], [1, 1])
       assert.match(said, /已停止自动重试|为防止重复累加已停止|是否已收到无法确认/)
+      // The others may go again once the clerk has looked into the portal.
+      assert.equal(said.includes('可对失败项单独重新推送'), item !== backpay)
       if (item === backpay)
         assert.deepEqual(written, ['salary queued', 'file unknown', 'salary failed'])
       if (item.kind === 'direct-pay')
