@@ -93,7 +93,7 @@ export function explainBackpayDoubt(names: readonly string[], restoredAt?: strin
 /** Of whoever was to be entered by hand, and of those whose upload had no clear answer. */
 export function explainUnconfirmedBackpay(names: readonly string[]): string | undefined {
   if (!names.length) return undefined
-  const advice = `${names.length} 人的补发补扣（包括个税）可能还没有进入一体化，程序不再上传。请到一体化逐人核对：缺少的手工录入，金额不符的更正。补发在一体化里是累加的，已经有的不要再录入。`
+  const advice = `${names.length} 人的补发补扣（包括个税）可能还没有进入一体化，程序不再上传。请按报表的“补发工资”和“退休补发工资”到一体化逐人核对：缺少的手工录入，金额不符的更正。补发在一体化里是累加的，已经有的不要再录入。`
   return withPeople(advice, names)
 }
 
