@@ -335,7 +335,11 @@ test('a second row for another allowance changes no housing subsidy, and keeps n
 })
 
 test("last month's files are recalled until their push is recorded", () => {
-  const remindersWith = (status: string, results: [kind: string, outcome: string][]) => {
+  const remindersWith = (
+    status: string,
+    results: [kind: string, outcome: string][],
+    reviewedAt = '',
+  ) => {
     business.db.run('DELETE FROM monthly_payroll_runs')
     insertRow(business.db, 'monthly_payroll_runs', {
       ...FEBRUARY,
@@ -346,7 +350,10 @@ test("last month's files are recalled until their push is recorded", () => {
         retiredBackpayPath: 'b.xls',
       }),
       salary_push_status: status,
-      push_file_results: JSON.stringify(results.map(([kind, outcome]) => ({ kind, outcome }))),
+      salary_reviewed_at: reviewedAt,
+      push_file_results: JSON.stringify(
+        results.map(([kind, outcome], at) => ({ kind, outcome, at })),
+      ),
     })
     return listPreviousMonthPushReminders(period).map((text) => text.split('，')[0])
   }
@@ -365,6 +372,14 @@ test("last month's files are recalled until their push is recorded", () => {
     ]),
     [],
   )
+  // Of two salary categories, each with its own file.
+  const halfKnown: [string, string][] = [
+    ['salary', 'success'],
+    ['retired-backpay', 'success'],
+    ['retired-backpay', 'unknown'],
+  ]
+  assert.deepEqual(remindersWith('failed', halfKnown), ['2025年2月的退休补发有 1 次上传结果不明'])
+  assert.deepEqual(remindersWith('failed', halfKnown, '3'), [])
 })
 
 test('of a month that was pushed in part, only what no upload carried is recalled', () => {

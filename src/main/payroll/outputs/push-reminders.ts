@@ -6,7 +6,7 @@ import {
   RETIRED_BACKPAY_SHEET_NAME,
 } from '../../../shared/payroll/outputs/backpay.ts'
 import { findReportSheet } from '../../../shared/payroll/outputs/report.ts'
-import type { PushFileKind } from '../../../shared/payroll/runs/push.ts'
+import type { PushFileKind, PushFileResult } from '../../../shared/payroll/runs/push.ts'
 import { RUN_OUTPUT_FILES } from '../../../shared/payroll/runs/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import {
@@ -57,13 +57,17 @@ export function listPreviousMonthPushReminders(period: Period): string[] {
     .sort((a, b) => `${b.archivedAt}`.localeCompare(`${a.archivedAt}`))
   if (!run) return []
   const results = listPeriodPushFileResults(previous.year, previous.month)
+  const reviewedAt = run.salaryReviewedAt ?? ''
+  // The portal's sums agreed in the review, so nothing of before is missing there.
+  const settle = ({ at, outcome }: PushFileResult) =>
+    outcome === 'unknown' && at < reviewedAt ? 'success' : outcome
   const closed: ClosedMonth = {
     run,
     uploads: listMonthUploads(db, previous),
     // The ledger repeats an upload row by row.
     outcomesOf: (kind) => {
       const uploads = results.filter((result) => result.kind === kind)
-      return [...new Map(uploads.map(({ at, outcome }) => [at, outcome])).values()]
+      return [...new Map(uploads.map((upload) => [upload.at, settle(upload)])).values()]
     },
   }
   const label = formatPeriodZh(previous)
@@ -100,9 +104,10 @@ function remindOfBackpay({ run, uploads, outcomesOf }: ClosedMonth): string[] {
     const outcomes = outcomesOf(kind)
     const { length: unknown } = outcomes.filter((outcome) => outcome === 'unknown')
     const isOldPush = run.salaryPushStatus === 'success' && !run.pushFileResults.length
-    if (!isHeld || outcomes.includes('success') || (kind === 'backpay' && isOldPush)) return []
-    if (!unknown) return unpushed(`${name}文件`)
-    return `${name}有 ${unknown} 次上传结果不明，请到一体化核实是否已补发，避免重复`
+    if (!isHeld || (kind === 'backpay' && isOldPush)) return []
+    // Also beside a success: each salary category has its own file.
+    if (unknown) return `${name}有 ${unknown} 次上传结果不明，请到一体化核实是否已补发，避免重复`
+    return outcomes.includes('success') ? [] : unpushed(`${name}文件`)
   })
   const uploadedKinds = BACKPAY_FILES.filter(({ kind }) => outcomesOf(kind).includes('success'))
   const compared = sheets.filter(({ name }) =>

@@ -94,7 +94,7 @@ export function wasLeftToClerk({ row, byHand }: UploadedBackpayRow): boolean {
   return !row && !!byHand
 }
 
-/** Only a result tells that back pay was uploaded: a push that was cut off is asked about instead. */
+/** Each upload has its result from before it begins, so one that was cut off counts too. */
 export function uploadedBackpayRowsOf(run: PushedRun): UploadedBackpayRow[] {
   return run.pushFileResults.flatMap(({ kind, outcome, rowKeys = [] }) => {
     if (!isBackpayFileKind(kind) || outcome === 'failed') return []
