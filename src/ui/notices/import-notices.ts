@@ -108,7 +108,7 @@ export function recordWorkflowNotice(result: WorkflowRunResult, { isQuiet = fals
   if (!notice) return
   workflowNotices.value = [notice, ...workflowNotices.value].slice(0, KEPT_WORKFLOW_NOTICES)
   if (isQuiet) return
-  const text = `${notice.fileName}：${notice.message}`
+  const text = `${notice.fileName}：${notice.message.replaceAll('；', '；\n')}`
   showToast(result.ok ? 'warning' : 'error', text, WORKFLOW_SHOWN_MS, WORKFLOW_SHOWN_MS)
 }
 
