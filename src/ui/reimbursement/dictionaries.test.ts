@@ -4,6 +4,7 @@ import { startTestApp, type TestApp } from '../../../tests/support/app.ts'
 import { controlsOf, holdRequests } from '../../../tests/support/controls.ts'
 import { askReimbursement } from '../../../tests/support/invoices.ts'
 import { readPdfPages } from '../../../tests/support/printers.ts'
+import { closeToasts } from '../../../tests/support/toasts.ts'
 
 let app: TestApp
 
@@ -155,6 +156,21 @@ test('after a click on 保存 the focus is back on 编辑, wherever its row has 
   await press('保存')
   await row.getByText(/^9$/).waitFor()
   await row.locator('button:focus').waitFor()
+})
+
+test('the toast of a save begins where it stays, though the form is still fading', async () => {
+  await closeToasts(app.page)
+  await rows().filter({ hasText: '手续费' }).getByText('编辑').click()
+  const firstPlace = app.page.evaluate<number>(`new Promise((done) => {
+    const look = () => {
+      const toast = document.querySelector('.el-message')
+      if (toast) done(toast.getBoundingClientRect().left)
+      else requestAnimationFrame(look)
+    }
+    look()
+  })`)
+  await press('保存')
+  assert.equal(await firstPlace, 8)
 })
 
 test('a button of the form pressed once more hits no row behind it, but an aimed press does', async () => {
