@@ -207,7 +207,7 @@ function isSoundEntry(
   )
 }
 
-export function payAmountOf(invoice: TableRow) {
+function payAmountOf(invoice: TableRow) {
   return invoice.pay_amount ?? invoice.total_amount ?? 0
 }
 

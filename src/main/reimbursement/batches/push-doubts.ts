@@ -3,15 +3,12 @@
 import { normalizeAccount, normalizeNameKey } from '../../../shared/identity.ts'
 import { claimantsPassedOver } from '../../../shared/invoices/advance-claims.ts'
 import { coerceInvoiceDate } from '../../../shared/invoices/invoice-date.ts'
+import { payAmountOf } from '../../../shared/invoices/rows.ts'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { distinct } from '../../../shared/lists.ts'
 import { formatMoneyZh } from '../../../shared/money.ts'
 import type { LedgerLine, ReimbursementBatchReport } from '../../../shared/reimbursement/batches.ts'
-import {
-  type BatchPlace,
-  payAmountOf,
-  placesUnknownTo,
-} from '../../../shared/reimbursement/ledger.ts'
+import { type BatchPlace, placesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import { type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
 import { now } from '../../app/clock.ts'
@@ -44,7 +41,7 @@ const PAYMENT_PARTS: Record<string, (invoice: TableRow) => string> = {
   收款人: ({ payee_name }) => normalizeNameKey(payee_name),
   开户行: ({ payee_bank }) => normalizeNameKey(payee_bank),
   账号: ({ payee_account }) => normalizeAccount(payee_account),
-  金额: (invoice) => formatMoneyZh(Number(payAmountOf(invoice))),
+  金额: (invoice) => formatMoneyZh(payAmountOf(invoice)),
 }
 let journeys: JourneyChecks | undefined
 
