@@ -350,7 +350,7 @@ test('after a restore, bills that are no younger are asked about in whatever mon
     return doubts
   }
   const advice = '，请先到一体化核对，确认没有再推送，避免重复支付。\n涉及：甲店、丙店。'
-  const bills = '无法确定其中的报账是否已在别的批次推送过'
+  const bills = '无法确定本批次的报账是否已在别的批次推送过'
   assert.deepEqual(await doubtsOn(DAY), [`恢复过备份，${bills}${advice}`])
   assert.deepEqual(await doubtsOn('2025-02-28'), [
     `恢复过备份，无法确定本批次是否推送过，也${bills}${advice}`,

@@ -162,7 +162,7 @@ function forgottenPushesOf(db: Connection, lines: LedgerLine[], isRepeat: boolea
   const oldLines = lines.filter((line) => !isYoungerThanRestore(dayOf(db, line)))
   const unknown = [
     !isRepeat && lines.some(({ date }) => isPushUntraced(date)) && '本批次是否推送过',
-    oldLines.length && '其中的报账是否已在别的批次推送过',
+    oldLines.length && '本批次的报账是否已在别的批次推送过',
   ].filter(Boolean)
   const payees = oldLines.map(({ payeeName }) => payeeName)
   return unknown.length
