@@ -129,8 +129,14 @@ test('刷新 opens an outside site at the address that was set meanwhile', async
 
 test('the salary tables are filled from the exports, but never from a part of them', async () => {
   const names = () => app.sql('SELECT 姓名 FROM 在职工资')
+  const reloaded = Promise.withResolvers<void>()
+  portal.misbehave('/controls', { until: reloaded.promise })
+  await button('刷新').click()
+  await tab('业务操作 440101-0101').locator('.is-loading').waitFor()
   portal.misbehave('expExcelPost', { answer: 403, times: 1 })
   await button('初始化工资数据').click()
+  // Time enough to begin in the old page, and to be lost with it.
+  setTimeout(reloaded.resolve, 1000)
   await see('一体化工资导出不完整：1 个组合失败；为避免覆盖本地数据，未执行重新初始化。')
   assert.deepEqual(await names(), [])
 

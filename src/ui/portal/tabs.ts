@@ -128,12 +128,14 @@ export function closePortalTab(id: string) {
   if (activeTabId.value === id) activatePortalTab(tabs.value[Math.max(index - 1, 0)].id)
 }
 
-/** Brings the business tab to the front; answers nothing when its view does not come in time. */
+/** Brings the business tab to the front; answers nothing when its page does not come in time. */
 export async function waitForBusinessView(timeoutMs = 30_000): Promise<PortalView | undefined> {
   if (!businessTab()) await refreshUnitKey()
   activatePortalTab(businessTab()?.id ?? '')
   if (isPlaceholderAddress(LOGIN_ADDRESS)) return undefined
-  return waitFor(() => views.get(businessTab()?.id ?? ''), { timeoutMs, everyMs: 250 })
+  // A page that is still loading would take what has begun in the old one along with it.
+  const loaded = () => (businessTab()?.loading ? undefined : views.get(businessTab()?.id ?? ''))
+  return waitFor(loaded, { timeoutMs, everyMs: 250 })
 }
 
 /** Whether the view runs a script within that time. */

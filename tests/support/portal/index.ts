@@ -15,9 +15,11 @@ import { readStrictly } from './checks.ts'
 
 export interface Mishap {
   /** A number is an HTTP status, and a redirect leads nowhere; a record is sent as the answer. */
-  answer: number | object | 'hang' | 'drop' | 'half' | 'login-page'
+  answer?: number | object | 'hang' | 'drop' | 'half' | 'login-page'
   /** The portal does what was asked before it goes wrong. */
   isStored?: boolean
+  /** The answer waits for it. */
+  until?: Promise<unknown>
   /** How often; always, unless given. */
   times?: number
   when?(call: Call): boolean
@@ -78,7 +80,8 @@ export async function startTestPortal(
     const call = { ...(await readStrictly(route, request, url)), school, of }
     calls.push({ path: url.pathname, call })
     const mishap = takeMishap(url.pathname, call)
-    const works = !mishap || mishap.isStored || mishap.answer === 'half'
+    await mishap?.until
+    const works = !mishap?.answer || mishap.isStored || mishap.answer === 'half'
     await send(response, works ? await route.answer(call, of(area)) : {}, mishap?.answer)
   }
 
