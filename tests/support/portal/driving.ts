@@ -63,7 +63,15 @@ export async function viewInWindow(app: TestApp, id: number, eventsBefore = 0) {
 }
 
 function driveView(core: TestCore, id: number, eventsBefore: number): DrivenView {
+  async function isLoading() {
+    // The core has passed on whatever came before the answer.
+    await view.run('1').catch(() => {})
+    return view.events().findLast(({ kind }) => kind.startsWith('load-'))?.kind === 'load-started'
+  }
+
   async function load(script: string) {
+    // The end of a load that the page itself has begun would pass for the end of this one.
+    await eventually(async () => !(await isLoading()))
     const loadsBefore = countLoads(view)
     await view.run(`void setTimeout(() => { ${script} })`)
     await eventually(() => countLoads(view) > loadsBefore)
