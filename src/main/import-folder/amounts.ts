@@ -36,8 +36,7 @@ export const READ_AMOUNTS: Record<
   },
   /** As it is split and booked, by 应补（退）费额. Arrears stand beside the month's own lines. */
   async social(filePath, month) {
-    const { rows, periods } = await readSocialDeclarationWorkbook(filePath)
-    if (periods.at(-1) !== month) return undefined
+    const { rows } = await readSocialDeclarationWorkbook(filePath)
     const ofMonth = rows.filter((row) => row.periodStart === month && row.periodEnd === month)
     const items = Map.groupBy(ofMonth, (row) => `${row.unitCode} ${row.itemName}`)
     return new Map(

@@ -287,6 +287,10 @@ test('before a generation, another file with other amounts is named beside the o
     await describe(draft, { socialSecurityWorkbookPath, taxWorkbookPath }),
     /^工资表.*“草稿.xlsx”，.*“工资表.xlsx”不同.*\n社保.*“社保\(1\).xlsx”.*\n个税.*“个税\(1\).xlsx”/,
   )
+  // For a month that was left open: the next one's declaration has it once more.
+  const withApril = { 汇总: [...declaration().汇总, ...declaration(14, 4).汇总.slice(1)] }
+  const twoMonths = { socialSecurityWorkbookPath: place('社保(2).xlsx', withApril) }
+  assert.equal(await describe(importFolderPath('工资表.xlsx'), twoMonths), '')
   writeFileSync(draft, 'damaged')
   const silent = [draft, place('无税.xlsx', salary()), place('工资表.xlsx', salary({ raise: 9 }))]
   for (const file of silent) assert.equal(await describe(file), '')

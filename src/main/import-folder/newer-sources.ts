@@ -24,6 +24,7 @@ import {
   listMonthlyPayrollSourceVersions,
   parseTaxWorkbook,
 } from '../payroll/sources/index.ts'
+import { readSocialDeclarationWorkbook } from '../payroll/split/index.ts'
 import { type Amounts, paidIn, READ_AMOUNTS, taxesOfStaff } from './amounts.ts'
 import { describeFile, type FolderFile } from './files.ts'
 import { listMonthFiles, type MonthFiles } from './sources.ts'
@@ -153,6 +154,9 @@ async function isCorrection(known: SourceFileVersion[], path: string, isInPlace:
   // An unreadable one in its place has been changed too, and the next generation will say what is wrong.
   const amounts = await read(path).catch(() => null)
   if (!amounts) return amounts === null && isInPlace
+  // The next month's declaration may hold arrears of this one, which correct nothing.
+  const declaration = kind === 'social' && (await readSocialDeclarationWorkbook(path))
+  if (declaration && declaration.periods.at(-1) !== payrollPeriodKey(period)) return false
   const used = await read(archivePath)
   if (!used || !canReplace(kind, used, amounts)) return false
   if (isDeepStrictEqual(paidIn(used), paidIn(amounts))) return false
