@@ -458,7 +458,11 @@ test('a sync keeps the ticks, and what gets the number of a deleted invoice is n
   await openPage()
   for (const payee of ['子书店', '丑书店']) await rowOf(payee).getByRole('checkbox').click()
   await page.getByPlaceholder('发票号/销方/收款人').fill('寅')
+  const lateClick = pressOnceGone('丑书店', ...(await placeOf(button('删除', rowOf('丑书店')))))
   assert.equal(await syncInPlaceOf(['丑书店'], '寅书店'), second)
+  await lateClick
+  await see(/您点到的是：寅书店 ¥/)
+  await press('取消')
   await see('已选 1 张，合计 ¥30.00')
 
   await press('执行报账')
