@@ -1,6 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import type { BatchOverrides, PreparedBatch } from '../../src/shared/reimbursement/batches.ts'
+import type {
+  BatchOverrides,
+  PreparedBatch,
+  PushDoubt,
+} from '../../src/shared/reimbursement/batches.ts'
 import type { TableRow } from '../../src/shared/reimbursement/tables.ts'
 import type { TestCore } from './core.ts'
 import { eventually } from './waiting.ts'
@@ -59,6 +63,12 @@ export async function reimburse(
   const batch = await ask('prepareBatchPackage', overrides)
   await ask('confirmBatch', batch.batchNo, overrides, batch)
   return batch
+}
+
+/** Each as one text: the advice, then a line for each name. */
+export async function listPushDoubts(core: TestCore, batchNo: string): Promise<string[]> {
+  const doubts: PushDoubt[] = await askReimbursement(core, 'reimbursement:listPushDoubts', batchNo)
+  return doubts.map(({ advice, names = [] }) => [advice, ...names].join('\n'))
 }
 
 /** Puts a file into the watch folder and answers its path. */

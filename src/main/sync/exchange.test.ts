@@ -6,6 +6,7 @@ import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
 import {
   askReimbursement,
   reimburse as confirmAsBatch,
+  listPushDoubts,
   reimburseInvoices,
   sampleInvoice,
 } from '../../../tests/support/invoices.ts'
@@ -245,14 +246,14 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   await edit({ summary: '改过的摘要', payee_bank: '' })
   const hear = async () => {
     for (const pc of [p, q, p]) await sync(pc)
-    return doubtsOf(p, batchNo)
+    return listPushDoubts(p, batchNo)
   }
   assert.deepEqual(await hear(), [])
   await edit({ payee_account: '6200000000000000099' })
   const [doubt] = await hear()
   assert.match(
     doubt,
-    /：账号本机是 6200000000000000011，另一台电脑是 6200000000000000099。.*\n涉及：/,
+    /：账号本机是 6200000000000000011，另一台电脑是 6200000000000000099。.*\n.*的发票 /,
   )
   await assert.rejects(
     decideAll(q, 'keep-local'),
@@ -272,14 +273,14 @@ test('no choice makes a paid invoice payable again, unless both PCs have paid it
   await sync(q)
   await sync(p)
   const conflict = '报账，.*冲突（可能列在另一台电脑上）'
-  const [twice, ofClaim] = await doubtsOf(q, paidOnQ)
+  const [twice, ofClaim] = await listPushDoubts(q, paidOnQ)
   assert.match(twice, new RegExp(`在另一台电脑上已由批次 ${paidOnP} ${conflict}`))
   assert.match(ofClaim, /^“顾明山”扫码登记了由本人垫付的发票/)
-  const [doubtOnP] = await doubtsOf(p, paidOnP)
+  const [doubtOnP] = await listPushDoubts(p, paidOnP)
   assert.match(doubtOnP, new RegExp(`在另一台电脑上已由批次 ${paidOnQ} ${conflict}`))
   await decideAll(q, 'keep-local')
   await assertInStep(p, q)
-  assert.deepEqual(await doubtsOf(q, paidOnQ), [ofClaim])
+  assert.deepEqual(await listPushDoubts(q, paidOnQ), [ofClaim])
 
   // Both batches of one day bear the same number: the one that was reverted is not the one that pays.
   await add()
@@ -302,8 +303,6 @@ const report = (pc: TestCore, batchNo: string, outcome: string, message?: string
     success: outcome === 'success',
     result: { outcome },
   })
-const doubtsOf = (pc: TestCore, batchNo: string) =>
-  askReimbursement(pc, 'reimbursement:listPushDoubts', batchNo)
 
 test('a push counts on the other PC before and after a conflict, whatever is kept there', async () => {
   for (const [choice, lister, other] of [
@@ -316,22 +315,22 @@ test('a push counts on the other PC before and after a conflict, whatever is kep
     await assertInStep(p, q)
     await report(q, batchNo, 'failed', '系统忙')
     await assertInStep(p, q)
-    for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, batchNo), [])
+    for (const pc of [p, q]) assert.deepEqual(await listPushDoubts(pc, batchNo), [])
 
     await report(q, batchNo, 'failed', '余额不足')
     await report(p, batchNo, 'success')
     await sync(other)
     assert.equal((await sync(lister)).conflicts, 1)
     await sync(other)
-    assert.match((await doubtsOf(q, batchNo)).join(), /^本批次已经推送过/)
+    assert.match((await listPushDoubts(q, batchNo)).join(), /^本批次已经推送过/)
     const { wasPushed } = await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
     assert.ok(wasPushed)
     const successor = await reimburse(q, detailRows[0].id, '2025-03-12')
-    const [doubt] = await doubtsOf(q, successor)
+    const [doubt] = await listPushDoubts(q, successor)
     await syncUntilStill([p, q])
     await decideAll(lister, choice)
     await assertInStep(p, q)
-    for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, successor), [doubt])
+    for (const pc of [p, q]) assert.deepEqual(await listPushDoubts(pc, successor), [doubt])
     assert.match(doubt, new RegExp(`已撤销的批次 ${batchNo} 中`))
   }
 })
@@ -347,11 +346,11 @@ test('a batch that the other PC has pushed and reverted counts before the confli
   await sync(p)
   assert.equal((await sync(q)).conflicts, 1)
   const anew = await reimburse(q, idOnQ, '2025-03-19')
-  const doubts = await doubtsOf(q, anew)
+  const doubts = await listPushDoubts(q, anew)
   assert.match(doubts.join(), new RegExp(`已撤销的批次 ${pushed} 中`))
   await decideAll(q, 'keep-local')
   await assertInStep(p, q)
-  for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, anew), doubts)
+  for (const pc of [p, q]) assert.deepEqual(await listPushDoubts(pc, anew), doubts)
 })
 
 test('a pushed batch that has lost its invoice counts, also while that is contested anew', async () => {
@@ -367,11 +366,11 @@ test('a pushed batch that has lost its invoice counts, also while that is contes
   await sync(p)
   assert.equal((await sync(q)).conflicts, 1)
   const anew = await reimburse(q, idOnQ, '2025-03-22')
-  const doubts = await doubtsOf(q, anew)
+  const doubts = await listPushDoubts(q, anew)
   assert.match(doubts.join(), new RegExp(`也在批次 ${pushed} 中报过账`))
   await decideAll(q, 'keep-local')
   await assertInStep(p, q)
-  for (const pc of [p, q]) assert.deepEqual(await doubtsOf(pc, anew), doubts)
+  for (const pc of [p, q]) assert.deepEqual(await listPushDoubts(pc, anew), doubts)
 })
 
 test('once it is decided which batch pays an invoice, the other one names the way out', async () => {
@@ -402,14 +401,14 @@ test('once it is decided which batch pays an invoice, the other one names the wa
       reportOf(pc),
       new RegExp(`^Error: 发票 ${disputed} 现在由批次 ${winner} 报账，.*「撤销该批」`),
     )
-    const doubts = await doubtsOf(pc, winner)
+    const doubts = await listPushDoubts(pc, winner)
     assert.equal(doubts.length, 1)
-    assert.match(doubts[0], new RegExp(`也在批次 ${loser} 中报过账.*\\n.*的发票 ${disputed}。`))
+    assert.match(doubts[0], new RegExp(`也在批次 ${loser} 中报过账.*\\n.*的发票 ${disputed}$`))
   }
   await askReimbursement(p, 'reimbursement:revertBatch', loser, 'ok')
   const anew = await reimburse(p, await idsOn(p, restOfP), '2025-03-16')
-  assert.match((await doubtsOf(p, anew)).join(), new RegExp(`已撤销的批次 ${loser} 中`))
-  assert.equal((await doubtsOf(p, winner)).length, 1)
+  assert.match((await listPushDoubts(p, anew)).join(), new RegExp(`已撤销的批次 ${loser} 中`))
+  assert.equal((await listPushDoubts(p, winner)).length, 1)
 })
 
 test('of two batches with one number the reverted one makes room', async () => {
@@ -436,7 +435,7 @@ test('of two batches with one number the reverted one makes room', async () => {
 
   // That P has pushed its batch is no reason to doubt what Q reimburses again.
   const successor = await reimburse(q, reverted.detailRows[0].id, '2025-03-10')
-  assert.deepEqual(await askReimbursement(q, 'reimbursement:listPushDoubts', successor), [])
+  assert.deepEqual(await listPushDoubts(q, successor), [])
 })
 
 test('a reverted batch that was pushed stays known, though the other PC has its number', async () => {
@@ -447,7 +446,7 @@ test('a reverted batch that was pushed stays known, though the other PC has its 
   await sync(p)
   for (const pc of [q, p]) assert.deepEqual((await sync(pc)).warnings, [])
   const successor = await reimburse(q, reverted.detailRows[0].id, '2025-03-11')
-  const [doubt] = await askReimbursement(q, 'reimbursement:listPushDoubts', successor)
+  const [doubt] = await listPushDoubts(q, successor)
   assert.match(doubt, new RegExp(`已撤销的批次 ${batchNo} 中`))
 })
 
@@ -464,15 +463,15 @@ test('a push counts also while a collision keeps its package out, and under anot
   assert.equal(await reimburse(q, oldId, '2025-03-13'), batchNo)
   await sync(p)
   assert.equal((await sync(q)).failedPackages, 1)
-  const [doubt] = await doubtsOf(q, batchNo)
-  assert.match(doubt, new RegExp(`^有单据在另一台电脑上已由批次 ${batchNo} 报账.*\\n涉及：甲店。`))
+  const [doubt] = await listPushDoubts(q, batchNo)
+  assert.match(doubt, new RegExp(`^有单据在另一台电脑上已由批次 ${batchNo} 报账.*\\n甲店$`))
 
   // As the warning of the sync advises: what has been paid stays.
   await askReimbursement(q, 'reimbursement:revertBatch', batchNo, 'ok')
   await askReimbursement(q, 'crud:delete', 'invoice', oldId)
   await assertInStep(p, q)
   for (const pc of [p, q])
-    assert.match((await doubtsOf(pc, batchNo)).join(), /^本批次已经推送过[^。]+。$/)
+    assert.match((await listPushDoubts(pc, batchNo)).join(), /^本批次已经推送过[^。]+。$/)
 })
 
 test('a package that lay in a drawer for weeks is read before it is swept away', async () => {
@@ -647,6 +646,6 @@ test('a rebuild ends the pairing, keeps the data and lets the PCs pair the other
   await assert.rejects(sync(q), /尚未完成两端配对/)
   await pairPcs(q, p)
   // Q never listed the conflict, and P's version is gone.
-  assert.match((await doubtsOf(q, batchNo)).join(), /^本批次已经推送过/)
+  assert.match((await listPushDoubts(q, batchNo)).join(), /^本批次已经推送过/)
   await rename(p, '11', '重建后')
 })

@@ -24,6 +24,13 @@ export interface BatchDetailRow extends BatchLineTexts {
   sourceNo?: string
 }
 
+/** Why a batch should not be pushed unseen. */
+export interface PushDoubt {
+  advice: string
+  /** Everybody concerned, or their invoices; absent where the advice names them itself. */
+  names?: string[]
+}
+
 /** A line of a confirmed batch, as the ledgers hold it. */
 export interface LedgerLine extends BatchDetailRow {
   sourceType: string

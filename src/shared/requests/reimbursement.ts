@@ -9,6 +9,7 @@ import type {
   BatchWorkbook,
   PreparedBatch,
   PreparedPackage,
+  PushDoubt,
   PushStatus,
   ReimbursementBatchReport,
 } from '../reimbursement/batches.ts'
@@ -257,7 +258,7 @@ export const reimbursementGroups = {
       audit: true,
       sensitiveLevel: 'sensitive',
     }),
-    listPushDoubts: request<(batchNo: string) => DataEnvelope<string[]>>(
+    listPushDoubts: request<(batchNo: string) => DataEnvelope<PushDoubt[]>>(
       'reimbursement:reimbursement:listPushDoubts',
       { module: 'reimbursement', permission: 'reimbursement.submit', sensitiveLevel: 'internal' },
     ),

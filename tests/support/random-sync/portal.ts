@@ -7,7 +7,7 @@
 import assert from 'node:assert/strict'
 import { formatLocalDate } from '../../../src/shared/dates.ts'
 import type { TestCore } from '../core.ts'
-import { askReimbursement, reimburse } from '../invoices.ts'
+import { askReimbursement, listPushDoubts, reimburse } from '../invoices.ts'
 import { listRuns } from '../month.ts'
 import type { Dice } from './dice.ts'
 import { anyBatch, listInvoicesOf, payingBatchOf } from './office.ts'
@@ -24,7 +24,7 @@ export class CommonPortal {
   async pushBatch(pc: TestCore, dice: Dice) {
     const batchNo = await anyBatch(pc, dice)
     const invoices = (await listInvoicesOf(pc, batchNo)).map(({ sync_uid }) => sync_uid)
-    const [doubt] = await doubtsOf(pc, batchNo)
+    const [doubt] = await listPushDoubts(pc, batchNo)
     if (doubt && invoices.some((it) => this.#paidInvoices.has(it))) throw new Error(doubt)
 
     await askReimbursement(pc, 'reimbursement:prepareBatchImportPush', batchNo)
@@ -61,7 +61,7 @@ export class CommonPortal {
       const [invoice] = await pc.sql('SELECT * FROM invoice WHERE id = ?', id)
       if (!this.#paidInvoices.has(invoice.sync_uid)) continue
       const batchNo = payingBatchOf(invoice) ?? (await this.#reimburseAnew(pc, id))
-      const doubts = await doubtsOf(pc, batchNo)
+      const doubts = await listPushDoubts(pc, batchNo)
       assert.ok(doubts.length, `${invoice.invoice_no} would be paid again unasked in ${batchNo}`)
     }
   }
@@ -71,8 +71,4 @@ export class CommonPortal {
     const date = formatLocalDate(new Date(2028, 0, ++this.#lastDay))
     return (await reimburse(pc, [id], date)).batchNo
   }
-}
-
-function doubtsOf(pc: TestCore, batchNo: string): Promise<string[]> {
-  return askReimbursement(pc, 'reimbursement:listPushDoubts', batchNo)
 }

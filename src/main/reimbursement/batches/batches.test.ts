@@ -4,7 +4,11 @@ import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import excel from 'exceljs'
 import { startTestCore } from '../../../../tests/support/core.ts'
-import { askReimbursement, sampleInvoice } from '../../../../tests/support/invoices.ts'
+import {
+  askReimbursement,
+  listPushDoubts,
+  sampleInvoice,
+} from '../../../../tests/support/invoices.ts'
 import type {
   BatchOverrides,
   BatchSummary,
@@ -264,19 +268,19 @@ test('a push is asked about for a pushed predecessor and for a payee’s new acc
     askReimbursement(core, 'crud:insert', 'bankAccount', { payee_name: '张 三', payee_account })
   await addAccount('11112')
   const first = await reimburse([1, 2])
-  assert.deepEqual(await ask('listPushDoubts', first.batchNo), [])
+  assert.deepEqual(await listPushDoubts(core, first.batchNo), [])
 
   // As the other PC does, of whose push this one has not heard when it reverts.
   await ask('revertBatch', first.batchNo, 'ok')
   const second = await reimburse([1, 2])
-  assert.deepEqual(await ask('listPushDoubts', second.batchNo), [])
+  assert.deepEqual(await listPushDoubts(core, second.batchNo), [])
   await ask('markBatchImportPushResult', { batchNo: first.batchNo, success: true })
   await core.sql(`UPDATE bank_account SET payee_account = '2222'`)
-  const doubts = await ask('listPushDoubts', second.batchNo)
-  assert.match(doubts[0], /^有报账曾在已撤销的批次 20250314001 中.*\n涉及：张三、李四。$/)
+  const doubts = await listPushDoubts(core, second.batchNo)
+  assert.match(doubts[0], /^有报账曾在已撤销的批次 20250314001 中.*\n张三\n李四$/)
   assert.match(doubts[1], /^“张三”在「银行账号」里是 2222，本批仍付到 11112。/)
   await addAccount('11112')
-  assert.equal((await ask('listPushDoubts', second.batchNo)).length, 1)
+  assert.equal((await listPushDoubts(core, second.batchNo)).length, 1)
 })
 
 test('an earlier payment is asked about under its payee, also once the invoice was entered again', async () => {
@@ -284,21 +288,21 @@ test('an earlier payment is asked about under its payee, also once the invoice w
   const first = await reimburse([1], { 1: { amount: 30 } })
   await ask('markBatchImportPushResult', { batchNo: first.batchNo, success: true })
   const second = await reimburse([1])
-  assert.deepEqual(await ask('listPushDoubts', second.batchNo), [], 'an earlier installment')
+  assert.deepEqual(await listPushDoubts(core, second.batchNo), [], 'an earlier installment')
 
   for (const { batchNo } of [first, second]) await ask('revertBatch', batchNo, 'ok')
   await crud('update', 1, { payee_name: '顾明山' })
-  const [wanted] = await ask('listPushDoubts', (await reimburse([1])).batchNo)
-  assert.match(wanted, /^有报账曾在已撤销的批次 20250314001 中.*\n涉及：甲店。$/)
+  const [wanted] = await listPushDoubts(core, (await reimburse([1])).batchNo)
+  assert.match(wanted, /^有报账曾在已撤销的批次 20250314001 中.*\n甲店$/)
 
   await ask('revertBatch', '20250314003', 'ok')
   await crud('delete', 1)
   await storeInvoices({ payee_name: '顾明山' })
-  const doubts = await ask('listPushDoubts', (await reimburse([1])).batchNo)
+  const doubts = await listPushDoubts(core, (await reimburse([1])).batchNo)
   assert.equal(doubts.length, 1)
   assert.match(
     doubts[0],
-    /^有发票也在批次 20250314001 中报过账.*\n涉及：甲店的发票 25332000000000000001。$/,
+    /^有发票也在批次 20250314001 中报过账.*\n甲店的发票 25332000000000000001$/,
   )
 })
 
@@ -320,10 +324,10 @@ test('a batch counts as perhaps pushed, also once reverted, unless the portal cl
     [['failed', undefined], true],
   ] as const) {
     await push(batchNo, ...outcomes)
-    const ownDoubts = (await ask('listPushDoubts', batchNo)).join()
+    const ownDoubts = (await listPushDoubts(core, batchNo)).join()
     await ask('revertBatch', batchNo, 'ok')
     const successor = await reimburse([1])
-    const doubts = (await ask('listPushDoubts', successor.batchNo)).join()
+    const doubts = (await listPushDoubts(core, successor.batchNo)).join()
     assert.deepEqual(
       [ownDoubts.includes('本批次已经推送过'), doubts.includes(`批次 ${batchNo} 中`)],
       [isAsked, isAsked],
@@ -345,11 +349,11 @@ test('after a restore, bills that are no younger are asked about in whatever mon
   )
   const doubtsOn = async (day: string) => {
     const { batchNo } = await reimburse([1, 2, 3, 4], {}, day)
-    const doubts = await ask('listPushDoubts', batchNo)
+    const doubts = await listPushDoubts(core, batchNo)
     await ask('revertBatch', batchNo, 'ok')
     return doubts
   }
-  const advice = '，请先到一体化核对，确认没有再推送，避免重复支付。\n涉及：甲店、丙店。'
+  const advice = '，请先到一体化核对，确认没有再推送，避免重复支付。\n甲店\n丙店'
   const bills = '无法确定本批次的报账是否已在别的批次推送过'
   assert.deepEqual(await doubtsOn(DAY), [`恢复过备份，${bills}${advice}`])
   assert.deepEqual(await doubtsOn('2025-02-28'), [

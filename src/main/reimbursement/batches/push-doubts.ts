@@ -7,7 +7,11 @@ import { payAmountOf } from '../../../shared/invoices/rows.ts'
 import { parseJsonRecord } from '../../../shared/json.ts'
 import { distinct } from '../../../shared/lists.ts'
 import { formatMoneyZh } from '../../../shared/money.ts'
-import type { LedgerLine, ReimbursementBatchReport } from '../../../shared/reimbursement/batches.ts'
+import type {
+  LedgerLine,
+  PushDoubt,
+  ReimbursementBatchReport,
+} from '../../../shared/reimbursement/batches.ts'
 import { type BatchPlace, placesUnknownTo } from '../../../shared/reimbursement/ledger.ts'
 import { mayHaveArrived } from '../../../shared/reimbursement/pushes.ts'
 import { type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
@@ -50,25 +54,27 @@ export function useJourneyChecks(checks: JourneyChecks) {
   journeys = checks
 }
 
-/** One text for each reason, the gravest first; in an ordinary month there is none. */
-export function listPushDoubts(db: Connection, batchNo: string): string[] {
+/** The gravest first; in an ordinary month there is none. */
+export function listPushDoubts(db: Connection, batchNo: string): PushDoubt[] {
   const lines = listBatchDetailRows(db, batchNo)
   const isRepeat = mayHaveArrived(readReimbursementBatchState(db, batchNo) ?? {})
   return [
-    ...(isRepeat ? [`本批次已经推送过或结果未确认，${PUSH_IF_ABSENT}`] : []),
+    ...(isRepeat ? [{ advice: `本批次已经推送过或结果未确认，${PUSH_IF_ABSENT}` }] : []),
     ...revertedPushesOf(db, lines),
     ...otherPushesOf(db, lines),
     ...rivalPaymentsOf(db, lines),
     ...rivalCorrectionsOf(db, lines),
     ...forgottenPushesOf(db, lines, isRepeat),
     ...advanceClaimsOf(db, lines),
-    ...lines.flatMap((line) => journeys?.describeChange(db, line) ?? []),
-    ...distinct(lines.flatMap((line) => describeAccountChange(db, line) ?? [])),
+    ...distinct([
+      ...lines.flatMap((line) => journeys?.describeChange(db, line) ?? []),
+      ...lines.flatMap((line) => describeAccountChange(db, line) ?? []),
+    ]).map((advice) => ({ advice })),
   ]
 }
 
 /** The other PC may have pushed a batch before it heard that this one had reverted it. */
-function revertedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
+function revertedPushesOf(db: Connection, lines: LedgerLine[]): PushDoubt[] {
   const reverted = payeesByBatch(listRevertedPlacesOf(db, lines))
   return reverted.flatMap(([batchNo, payees]) => {
     // By the other PC's batch, which says nothing of this one. It stays known only if it was pushed.
@@ -79,7 +85,7 @@ function revertedPushesOf(db: Connection, lines: LedgerLine[]): string[] {
 }
 
 /** Of invoices that both PCs had reimbursed, and of those that were deleted and entered again. */
-function otherPushesOf(db: Connection, lines: LedgerLine[]): string[] {
+function otherPushesOf(db: Connection, lines: LedgerLine[]): PushDoubt[] {
   const places = [...listOutvotedPlacesOf(db, lines), ...listPlacesBeforeDeletionOf(db, lines)]
   return [...Map.groupBy(places, ({ batchNo }) => batchNo)].flatMap(([batchNo, own]) => {
     if (!mayHaveBeenPushed(db, batchNo)) return []
@@ -92,7 +98,7 @@ function otherPushesOf(db: Connection, lines: LedgerLine[]): string[] {
 }
 
 /** Until the user has decided, this PC's ledger knows nothing of the other one's batches. */
-function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
+function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): PushDoubt[] {
   const rivals = readRivalVersions(db, 'invoice')
   const places = lines.flatMap((line) => {
     const invoice = readInvoiceOf(db, line)
@@ -108,7 +114,7 @@ function rivalPaymentsOf(db: Connection, lines: LedgerLine[]): string[] {
 }
 
 /** Either version may be the corrected one: nothing here tells which of them is the newer. */
-function rivalCorrectionsOf(db: Connection, lines: LedgerLine[]): string[] {
+function rivalCorrectionsOf(db: Connection, lines: LedgerLine[]): PushDoubt[] {
   const rivals = readRivalVersions(db, 'invoice')
   const corrected = lines.flatMap((line) => {
     const invoice = readInvoiceOf(db, line)
@@ -158,7 +164,7 @@ function listRefusedPlacesOf(db: Connection, lines: LedgerLine[]): BatchPlace[] 
 }
 
 /** A restored backup knows neither of later pushes nor of the batches that were made for them. */
-function forgottenPushesOf(db: Connection, lines: LedgerLine[], isRepeat: boolean): string[] {
+function forgottenPushesOf(db: Connection, lines: LedgerLine[], isRepeat: boolean): PushDoubt[] {
   const oldLines = lines.filter((line) => !isYoungerThanRestore(dayOf(db, line)))
   const unknown = [
     !isRepeat && lines.some(({ date }) => isPushUntraced(date)) && '本批次是否推送过',
@@ -178,7 +184,7 @@ function dayOf(db: Connection, line: LedgerLine): string {
 }
 
 /** A scan may come when the invoice has left 发票登记, where its notes are read, or to the other PC. */
-function advanceClaimsOf(db: Connection, lines: LedgerLine[]): string[] {
+function advanceClaimsOf(db: Connection, lines: LedgerLine[]): PushDoubt[] {
   const rivals = readRivalVersions(db, 'invoice')
   const claims = lines.flatMap((line) => {
     const { payeeName } = line
@@ -226,7 +232,7 @@ function invoiceNameOf({ payeeName, invoiceNo }: Pick<BatchPlace, 'payeeName' | 
   return `${payeeName}的发票 ${invoiceNo}`.trim()
 }
 
-/** All of them, as whoever is left out may be paid twice. On a line of their own, which the page puts last. */
-function naming(names: readonly string[], advice: string): string {
-  return names.length ? `${advice}\n涉及：${distinct(names).join('、')}。` : advice
+/** All of them, as whoever is left out may be paid twice. */
+function naming(names: readonly string[], advice: string): PushDoubt {
+  return { advice, names: distinct(names) }
 }

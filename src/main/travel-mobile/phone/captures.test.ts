@@ -7,6 +7,7 @@ import { startTestCore } from '../../../../tests/support/core.ts'
 import { PNG_BYTES } from '../../../../tests/support/invoice-files.ts'
 import {
   askReimbursement,
+  listPushDoubts,
   reimburse,
   reimburseInvoices,
 } from '../../../../tests/support/invoices.ts'
@@ -145,14 +146,13 @@ test('who paid an invoice in advance is noted when its file came first', async (
 test('a push asks whom to pay once a colleague’s scan says that he has paid the bill', async () => {
   const typed = { payee_name: '澄阜县文汇文具店', invoice_code: '' }
   const first = await reimburseInvoices(core, '2024-03-20', [typed], 30)
-  const doubts = (batchNo = first.batchNo) =>
-    askReimbursement(core, 'reimbursement:listPushDoubts', batchNo)
+  const doubts = (batchNo = first.batchNo) => listPushDoubts(core, batchNo)
   const [{ id, invoice_no }] = await invoices()
   assert.deepEqual(await doubts(), [])
   cloud.captures = [sampleCapture(1, { invoice_no, invoice_code: '0440', paid_by: '顾明山' })]
   assert.equal((await ask('pull')).failed, 0)
   assert.deepEqual(await doubts(), [
-    `“顾明山”扫码登记了由本人垫付的发票，本批仍付给“澄阜县文汇文具店”，请核对应付给谁。要付给“顾明山”，请撤销该批，改正发票的收款人，再重新报账。\n涉及：澄阜县文汇文具店的发票 ${invoice_no}。`,
+    `“顾明山”扫码登记了由本人垫付的发票，本批仍付给“澄阜县文汇文具店”，请核对应付给谁。要付给“顾明山”，请撤销该批，改正发票的收款人，再重新报账。\n澄阜县文汇文具店的发票 ${invoice_no}`,
   ])
 
   // Whoever pays the shop all the same has decided, also for the rest of the bill.

@@ -3,7 +3,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, describe, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../../tests/support/core.ts'
-import { askReimbursement } from '../../../../tests/support/invoices.ts'
+import { askReimbursement, listPushDoubts } from '../../../../tests/support/invoices.ts'
 import {
   sampleRegistration,
   sampleTripLine,
@@ -158,7 +158,7 @@ describe('travel', { concurrency: true }, () => {
 
       // The other PC's changes arrive without a conflict: they are in another table.
       const arrive = (change: string) => core.sql(`UPDATE travel_application_edit SET ${change}`)
-      const doubts = () => askReimbursement(core, 'reimbursement:listPushDoubts', '20240320001')
+      const doubts = () => listPushDoubts(core, '20240320001')
       const marker = path.join(core.instance.userDataRoot, 'last-business-restore.json')
       // The journey was registered on 19 March.
       for (const [day, isNamed] of [
@@ -166,7 +166,7 @@ describe('travel', { concurrency: true }, () => {
         [19, true],
       ] as const) {
         writeFileSync(marker, JSON.stringify({ restoredAt: `2024-03-${day}T08:00:00.000Z` }))
-        assert.equal((await doubts()).join().includes('涉及：张三。'), isNamed)
+        assert.equal((await doubts()).join().endsWith('\n张三'), isNamed)
       }
       rmSync(marker)
       assert.deepEqual(await doubts(), [])

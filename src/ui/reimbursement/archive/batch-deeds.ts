@@ -1,6 +1,6 @@
 /** What can be done with a confirmed batch. None of it may lead to a second payment unasked. */
 
-import type { BatchSummary } from '../../../shared/reimbursement/batches.ts'
+import type { BatchSummary, PushDoubt } from '../../../shared/reimbursement/batches.ts'
 import { openEnvelope } from '../../../shared/reimbursement/envelope.ts'
 import { numberedLines } from '../../../shared/text.ts'
 import { api } from '../../bridge.ts'
@@ -106,10 +106,10 @@ async function mayBePushed(batchNo: string): Promise<boolean> {
 }
 
 /** A hundred names would push the reasons that follow out of sight. */
-function adviceBeforeNames(doubts: readonly string[]): string {
-  const parts = doubts.map((doubt) => doubt.split('\n'))
-  const names = parts.flatMap(([, names], at) =>
-    names && parts.length > 1 ? `第 ${at + 1} 条${names}` : (names ?? []),
-  )
-  return [numberedLines(parts.map(([advice]) => advice)), ...names].join('\n')
+function adviceBeforeNames(doubts: readonly PushDoubt[]): string {
+  const names = doubts.flatMap(({ names = [] }, at) => {
+    const place = doubts.length > 1 ? `第 ${at + 1} 条` : ''
+    return names.length ? `${place}涉及：${names.join('、')}。` : []
+  })
+  return [numberedLines(doubts.map(({ advice }) => advice)), ...names].join('\n')
 }
