@@ -181,6 +181,19 @@ test('the same account on both PCs fails the whole package until one is deleted,
   assert.equal(await nameOf(q, '7'), loser === q ? 'P' : 'Q')
 })
 
+test('a subject that both PCs have added is there once, where each does what it is told', async () => {
+  const ids = new Map<TestCore, number>()
+  for (const pc of [p, q])
+    ids.set(pc, await askReimbursement(pc, 'crud:insert', 'accountSubject', { name: '绿化费' }))
+  await sync(p)
+  for (const pc of [q, p, q])
+    if (/请删除本机「记账科目」里绿化费/.test((await sync(pc)).warnings.join()))
+      await askReimbursement(pc, 'crud:delete', 'accountSubject', ids.get(pc))
+  await assertInStep(p, q)
+  const names = await selectColumn(p, `SELECT name FROM account_subject WHERE name = '绿化费'`)
+  assert.equal(names.length, 1)
+})
+
 test('of one invoice on two PCs both name the same one to keep: the reimbursed, else the first', async () => {
   const advice = async (pc: TestCore) => (await sync(pc)).warnings.join()
   const keepsOwn = (text: string) => /只保留本机上的/.test(text)
