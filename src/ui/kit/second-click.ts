@@ -35,14 +35,15 @@ export const vReplacement: ObjectDirective<HTMLElement> = {
  */
 export function endSecondClicksInLists() {
   let hit: Element | null = null
-  /** The press of a dialog's button, until the pointer leaves that place or the rows are scrolled. */
+  /** The last press at a dialog's button, until the pointer leaves it or the rows are scrolled. */
   let dialogPress: MouseEvent | undefined
   let dialogGoneAt = 0
   let isStray = false
 
   function isMeantForFirst(press: MouseEvent) {
     const target = press.target as Element
-    if (target.closest(DIALOG_BUTTON)) dialogPress = press
+    // With each further press the hand slips a little.
+    if (dialogPress || target.closest(DIALOG_BUTTON)) dialogPress = press
     const isForDialog = dialogPress && press.timeStamp - dialogGoneAt < IMPATIENT_MS
     if (isForDialog && target.closest(PAGE_ROW)) return true
     if (press.detail > 1) return !!hit && !hit.contains(target)

@@ -180,7 +180,7 @@ test('a button of the form pressed once more hits no row behind it, but an aimed
   const { x, y } = (await dialog().getByText('取消').boundingBox()) ?? assert.fail()
   await mouse.click(x + 9, y + 9)
   await dialog().waitFor({ state: 'hidden' })
-  await mouse.click(x + 9, y + 9)
+  for (const slipped of [13, 17]) await mouse.click(x + slipped, y + 9)
   assert.match(await chosen.innerText(), /手续费/)
   await mouse.move(x, y + 99)
   await mouse.click(x + 9, y + 9)
