@@ -5,7 +5,6 @@ import {
   describeBackpayDifferences,
   listBackpayDifferences,
 } from '../../../shared/payroll/runs/backpay-differences.ts'
-import { type BackpayRowKey, isBackpayFileKind } from '../../../shared/payroll/runs/push.ts'
 import { explainUnconfirmedBackpay } from '../../../shared/payroll/runs/push-files.ts'
 import { type UploadedBackpayRow, wasLeftToClerk } from '../../../shared/payroll/runs/uploads.ts'
 import type { Period } from '../../../shared/periods.ts'
@@ -13,10 +12,9 @@ import { toTrimmedText } from '../../../shared/text.ts'
 import { getDatabaseSync } from '../../app/database/index.ts'
 import { arePushesKnown } from '../../app/restore-marker/index.ts'
 import {
-  findLastReviewedRun,
   hasPushedRunsWithoutFileResults,
   listMonthUploads,
-  listPeriodPushFileResults,
+  listReviewedPushFileResults,
 } from '../runs/index.ts'
 import { requireRun } from './regenerate.ts'
 import { explainRepeatedBackpay, listUnclosedBackpay } from './unclosed-backpay.ts'
@@ -28,23 +26,15 @@ export function listRunBackpayRemarks(runId: number): string[] {
   const sheets = run.reportSnapshot?.sheets ?? []
   // Those beside an uploaded row are among the differences.
   const leftToClerk = backpay.filter(wasLeftToClerk).map(({ rowKey }) => rowKey)
-  const unconfirmed = new Set([...leftToClerk, ...listUnansweredBackpay(run)])
+  const unanswered = listReviewedPushFileResults(run)
+    .filter(({ outcome }) => outcome === 'unknown')
+    .flatMap(({ rowKeys = [] }) => rowKeys)
+  const unconfirmed = new Set([...leftToClerk, ...unanswered])
   const names = backpayRowsOf(sheets)
     .filter((row) => unconfirmed.has(buildBackpayRowKey(row)))
     .map((row) => toTrimmedText(row[2]))
   const remark = explainUnconfirmedBackpay(names)
   return [...(remark ? [remark] : []), ...listBackpayRemarks(run, sheets, backpay)]
-}
-
-/** Since the month's last review, which goes through only where the portal's sums agree. */
-function listUnansweredBackpay({ year, month }: Period): BackpayRowKey[] {
-  const reviewedAt = findLastReviewedRun(getDatabaseSync(), { year, month })?.salaryReviewedAt ?? ''
-  return listPeriodPushFileResults(year, month)
-    .filter(
-      ({ kind, outcome, at }) =>
-        isBackpayFileKind(kind) && outcome === 'unknown' && at > reviewedAt,
-    )
-    .flatMap(({ rowKeys = [] }) => rowKeys)
 }
 
 /** The gravest first: a file that is held back also carries everybody's tax. */

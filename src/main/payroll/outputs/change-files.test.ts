@@ -350,6 +350,7 @@ test("last month's files are recalled until their push is recorded", () => {
         retiredBackpayPath: 'b.xls',
       }),
       salary_push_status: status,
+      salary_review_status: 'success',
       salary_reviewed_at: reviewedAt,
       push_file_results: JSON.stringify(
         results.map(([kind, outcome], at) => ({ kind, outcome, at })),

@@ -6,7 +6,7 @@ import {
   RETIRED_BACKPAY_SHEET_NAME,
 } from '../../../shared/payroll/outputs/backpay.ts'
 import { findReportSheet } from '../../../shared/payroll/outputs/report.ts'
-import type { PushFileKind, PushFileResult } from '../../../shared/payroll/runs/push.ts'
+import type { PushFileKind } from '../../../shared/payroll/runs/push.ts'
 import { RUN_OUTPUT_FILES } from '../../../shared/payroll/runs/run-files.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import {
@@ -21,7 +21,7 @@ import { formatPeriodZh, type Period, previousPayrollPeriod } from '../../../sha
 import { getDatabaseSync } from '../../app/database/index.ts'
 import {
   listMonthUploads,
-  listPeriodPushFileResults,
+  listReviewedPushFileResults,
   listRunsOfMonth,
   salaryImportHeaders,
 } from '../runs/index.ts'
@@ -56,18 +56,14 @@ export function listPreviousMonthPushReminders(period: Period): string[] {
     .filter(({ archivedAt }) => archivedAt)
     .sort((a, b) => `${b.archivedAt}`.localeCompare(`${a.archivedAt}`))
   if (!run) return []
-  const results = listPeriodPushFileResults(previous.year, previous.month)
-  const reviewedAt = run.salaryReviewedAt ?? ''
-  // The portal's sums agreed in the review, so nothing of before is missing there.
-  const settle = ({ at, outcome }: PushFileResult) =>
-    outcome === 'unknown' && at < reviewedAt ? 'success' : outcome
+  const results = listReviewedPushFileResults(previous)
   const closed: ClosedMonth = {
     run,
     uploads: listMonthUploads(db, previous),
     // The ledger repeats an upload row by row.
     outcomesOf: (kind) => {
       const uploads = results.filter((result) => result.kind === kind)
-      return [...new Map(uploads.map((upload) => [upload.at, settle(upload)])).values()]
+      return [...new Map(uploads.map(({ at, outcome }) => [at, outcome])).values()]
     },
   }
   const label = formatPeriodZh(previous)

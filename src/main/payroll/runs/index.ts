@@ -23,10 +23,11 @@ export { persistMonthlyPayrollRun } from './persist.ts'
 export {
   hasPushedRunsWithoutFileResults,
   listPeriodPushFileResults,
+  listReviewedPushFileResults,
   noteBackpayByHand,
   wasBackpayCutOff,
 } from './push-results.ts'
-export { findLastReviewedRun, remarkOnReviewedPay } from './reviewed-pay.ts'
+export { remarkOnReviewedPay } from './reviewed-pay.ts'
 export { salaryImportHeaders } from './salary-import-headers.ts'
 export {
   findMonthlyPayrollSourceSalaryOriginalPath,

@@ -20,6 +20,7 @@ import {
 import { notePush } from '../../app/restore-marker/index.ts'
 import { readRivalVersions } from '../../app/rival-versions.ts'
 import { listSentRunsOutsideList } from './deleted-runs.ts'
+import { findLastReviewedRun } from './reviewed-pay.ts'
 import { listRunsOfMonth } from './store.ts'
 
 /** Marks a ledger row that was not uploaded: the clerk was sent to enter it. Stored, so it never changes. */
@@ -76,6 +77,18 @@ export function listBackpayNotedByHand({ year, month }: Period): BackpayRowKey[]
 export function listPeriodPushFileResults(year: number, month: number): PeriodPushFileResult[] {
   const ledger = listLedgerResults(year, month).filter(({ message }) => message !== BY_HAND)
   return [...listRunResults(year, month), ...ledger]
+}
+
+/**
+ * An upload without a clear answer counts as a success once the month has been reviewed after it: a review
+ * goes through only where the portal's sums agree.
+ */
+export function listReviewedPushFileResults(period: Period): PushFileResult[] {
+  const reviewedAt = findLastReviewedRun(getDatabaseSync(), period)?.salaryReviewedAt ?? ''
+  return listPeriodPushFileResults(period.year, period.month).map((result) => {
+    const isSettled = result.outcome === 'unknown' && result.at < reviewedAt
+    return isSettled ? { ...result, outcome: 'success' } : result
+  })
 }
 
 /** Earlier versions pushed without keeping which files went. */
