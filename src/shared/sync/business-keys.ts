@@ -59,7 +59,7 @@ function nameTwinToKeep(page: string, name: unknown, isKeeper: boolean): string 
   // The warning may still stand there when the other PC's record has taken the place of the deleted one.
   return isKeeper
     ? `请保留${twin}，不要删除；另一台电脑同步时会提示怎样处理它的那一条。`
-    : `请删除${twin}（以上面括号里的内容为准，同名的不要删），只删一次：同步后会收到另一台电脑上的那一条，请核对内容，不要再删。`
+    : `请删除${twin}（以上面括号里的内容为准），只删一次：同步后会收到另一台电脑上的那一条，请核对内容，不要再删。`
 }
 
 function adviseOnTwinInvoices(own: TableRow, incoming: TableRow): string {
