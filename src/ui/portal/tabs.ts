@@ -133,7 +133,7 @@ export async function waitForBusinessView(timeoutMs = 30_000): Promise<PortalVie
   if (!businessTab()) await refreshUnitKey()
   activatePortalTab(businessTab()?.id ?? '')
   if (isPlaceholderAddress(LOGIN_ADDRESS)) return undefined
-  // A page that is still loading would take what has begun in the old one along with it.
+  // What begins in the old page is lost when the new one arrives.
   const loaded = () => (businessTab()?.loading ? undefined : views.get(businessTab()?.id ?? ''))
   return waitFor(loaded, { timeoutMs, everyMs: 250 })
 }
