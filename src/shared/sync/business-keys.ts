@@ -35,8 +35,8 @@ export function parseUniqueConstraintError(text: string): UniqueConstraint | und
 }
 
 /**
- * Both PCs read it, and must name the same record to keep, or each clerk deletes his own. For people and
- * accounts that goes by the PC: of two that were entered in different order, each PC hears of another one
+ * Both PCs read it, and must name the same record to keep, or each clerk deletes his own. For all but
+ * invoices that goes by the PC: of two that were entered in different order, each PC hears of another one
  * first, and by the record both might wait.
  */
 export function adviseOnTwins(
