@@ -4,6 +4,7 @@ import {
   formatMoneyZh,
   parseNumberLoose,
   parseNumberOrKeepText,
+  readTypedAmount,
   roundMoney,
   roundTogether,
 } from './money.ts'
@@ -38,6 +39,24 @@ for (const [typed, loose, orText] of typedAmounts)
     assert.equal(parseNumberLoose(typed), loose)
     assert.equal(parseNumberOrKeepText(typed), orText)
   })
+
+const typedIntoBoxes: [text: string, number: number | null | undefined][] = [
+  ['1,234.567', 1234.57],
+  ['１２３．５', 123.5],
+  ['12。5', 12.5],
+  [' -8 ', -8],
+  ['.5', 0.5],
+  ['', null],
+  ['12a', undefined],
+  ['1e5', undefined],
+  ['1.2.3', undefined],
+  ['1.000,50', undefined],
+  ['100,50', undefined],
+  ['100,5000', undefined],
+  ['1，234，567', 1234567],
+]
+for (const [text, number] of typedIntoBoxes)
+  test(`“${text}” typed into an amount's box`, () => assert.equal(readTypedAmount(text), number))
 
 test('amounts are rounded so that they keep adding up, unless they never did', () => {
   const cases: [amounts: number[], total: number, together: number[]][] = [

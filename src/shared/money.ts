@@ -1,4 +1,4 @@
-import { toTrimmedText } from './text.ts'
+import { toTrimmedText, withoutBlanks } from './text.ts'
 
 const chineseMoney = new Intl.NumberFormat('zh-CN', {
   minimumFractionDigits: 2,
@@ -66,6 +66,18 @@ export function parseNumberOrKeepText(value: unknown): number | string {
   if (typeof value === 'number') return parseNumberLoose(value)
   const text = withoutCommas(value)
   return /^-?\d+(\.\d+)?$/.test(text) ? Number(text) : toTrimmedText(value)
+}
+
+/**
+ * An amount as people type and paste it; null for nothing, undefined for anything else. A comma only
+ * parts thousands: “100,50” is a slip of one key, and 10,050 would be paid.
+ */
+export function readTypedAmount(text: string): number | null | undefined {
+  // Where Chinese is typed, the key of the decimal point gives “。”.
+  const plain = withoutBlanks(text.normalize('NFKC')).replace('。', '.')
+  if (!plain) return null
+  const isNumber = /^[-+]?(\d+(,\d{3})*(\.\d*)?|\.\d+)$/.test(plain)
+  return isNumber ? roundMoney(Number(plain.replaceAll(',', ''))) : undefined
 }
 
 export function formatMoneyZh(value: number): string {

@@ -1,7 +1,6 @@
 /** Many paper invoices of one payee, typed in one to a row. */
 
-import { roundMoney, sameCents } from '../money.ts'
-import { readNumber } from '../numbers.ts'
+import { readTypedAmount, sameCents } from '../money.ts'
 import { INVOICE_OPEN } from '../reimbursement/ledger.ts'
 import type { TableRow } from '../reimbursement/tables.ts'
 import { coerceInvoiceDate, validateInvoiceDate } from './invoice-date.ts'
@@ -25,8 +24,7 @@ export type BatchEntryRow = typeof EMPTY_BATCH_ENTRY_ROW & { savedId?: number }
 
 /** In whole cents, as the row shows it; nothing for a text that is no number. */
 export function amountOfEntryRow({ amountText }: BatchEntryRow): number | undefined {
-  const amount = readNumber(amountText)
-  return amount === undefined ? undefined : roundMoney(amount)
+  return readTypedAmount(amountText) ?? undefined
 }
 
 export function hasUnsavedInput(row: BatchEntryRow): boolean {

@@ -72,6 +72,7 @@ test('rows of a batch entry are compared by number, and by date and amount', () 
     [{ amountText: '3', invoice_no: ' 7' }, '发票号码与第 1 行重复'],
     [{ amountText: '12.30' }, '与第 1 行的开票日期和金额都相同，疑似同一张票录了两遍'],
     [{ amountText: '0.001' }, '金额必须大于零（冲销请在账务系统处理）'],
+    [{ amountText: '1,250.5' }, ''],
     [{ amountText: '十' }, '请填写金额'],
   ]
   const rows = cases.map(([row]) => ({ ...EMPTY_BATCH_ENTRY_ROW, ...usual, ...row }))

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { WorksheetValue } from '../../shared/worksheets/worksheets.ts'
-import { cellText, columnWidth, readNumber } from './cells.ts'
+import { cellText, columnWidth } from './cells.ts'
 
 const texts: [name: string, controlType: number, value: WorksheetValue, text: string][] = [
   ['岗位工资', 6, 2340, '2340.00'],
@@ -17,24 +17,6 @@ const texts: [name: string, controlType: number, value: WorksheetValue, text: st
 for (const [name, controlType, value, text] of texts)
   test(`${name} ${value} is shown as “${text}”`, () =>
     assert.equal(cellText({ fieldId: 'f', name, controlType }, value), text))
-
-const typed: [text: string, number: number | null | undefined][] = [
-  ['1,234.567', 1234.57],
-  ['１２３．５', 123.5],
-  ['12。5', 12.5],
-  [' -8 ', -8],
-  ['.5', 0.5],
-  ['', null],
-  ['12a', undefined],
-  ['1e5', undefined],
-  ['1.2.3', undefined],
-  ['1.000,50', undefined],
-  ['100,50', undefined],
-  ['100,5000', undefined],
-  ['1，234，567', 1234567],
-]
-for (const [text, number] of typed)
-  test(`“${text}” typed as an amount`, () => assert.equal(readNumber(text), number))
 
 test('a column shows identity numbers whole and cuts only long remarks', () => {
   const column = { fieldId: 'f', name: '证件', columnName: '证件' }

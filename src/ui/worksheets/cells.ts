@@ -1,6 +1,5 @@
 import { roundMoney } from '../../shared/money.ts'
 import { clamp } from '../../shared/numbers.ts'
-import { withoutBlanks } from '../../shared/text.ts'
 import {
   isCountField,
   type WorksheetColumn,
@@ -21,18 +20,6 @@ export function isNumberField(field: WorksheetField): boolean {
 export function cellText(field: WorksheetField, value: WorksheetValue | undefined): string {
   const isAmount = typeof value === 'number' && isNumberField(field) && !isCountField(field.name)
   return isAmount ? roundMoney(value).toFixed(2) : String(value ?? '')
-}
-
-/**
- * A number as people type and paste it; null for nothing, undefined for anything else. A comma only
- * parts thousands: “100,50” is a slip of one key, and 10,050 would be paid.
- */
-export function readNumber(text: string): number | null | undefined {
-  // Where Chinese is typed, the key of the decimal point gives “。”.
-  const plain = withoutBlanks(text.normalize('NFKC')).replace('。', '.')
-  if (!plain) return null
-  const isNumber = /^[-+]?(\d+(,\d{3})*(\.\d*)?|\.\d+)$/.test(plain)
-  return isNumber ? roundMoney(Number(plain.replaceAll(',', ''))) : undefined
 }
 
 /** What a field's box says while it is empty; the shipped descriptions only name a data type. */
