@@ -7,7 +7,12 @@ import {
   SET_BY_BATCHES,
   withReimbursedAmounts,
 } from '../../../shared/reimbursement/ledger.ts'
-import { type TableQuery, type TableRow, textOf } from '../../../shared/reimbursement/tables.ts'
+import {
+  type StoredRow,
+  type TableQuery,
+  type TableRow,
+  textOf,
+} from '../../../shared/reimbursement/tables.ts'
 import { messageOf } from '../../../shared/text.ts'
 import { type Connection, transact } from '../../app/database/index.ts'
 import { resolveCheckedPath } from '../../app/instance/index.ts'
@@ -94,6 +99,7 @@ async function deleteInvoice(id: number) {
       if (!invoice) return
       if (hasActiveInstallment(invoice)) throw new Error('该发票已有报账记录，请先撤销相关批次')
       db.run('DELETE FROM invoice WHERE id = ?', [id])
+      renewSuspicions(db, id)
       const to = moveInvoiceFileToTrash(invoice.file_path)
       if (to) trashed = { from: resolveCheckedPath(invoice.file_path), to }
     })
@@ -101,6 +107,13 @@ async function deleteInvoice(id: number) {
     if (trashed) putFileBack(trashed, failure)
     throw failure
   }
+}
+
+/** The next invoice may get the deleted one's number, so no mark may go on naming it. */
+function renewSuspicions(db: Connection, deletedId: number) {
+  const marked = db.all<StoredRow>('SELECT * FROM invoice WHERE dup_warning_id = ?', [deletedId])
+  for (const invoice of marked)
+    table.update(db, invoice.id, { dup_warning_id: softDuplicateIdOf(db, invoice, invoice.id) })
 }
 
 function putFileBack({ from, to }: { from: string; to: string }, failure: unknown) {

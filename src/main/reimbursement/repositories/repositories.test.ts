@@ -67,7 +67,7 @@ test('invoices without a number coexist, and one like another is marked', async 
     'invoice',
     sampleInvoice(2, { invoice_no: '', pay_amount: '100' }),
   )
-  await crud(
+  const third = await crud(
     'insert',
     'invoice',
     sampleInvoice(3, { pay_amount: 100.01, invoice_date: '2025-03-10' }),
@@ -85,6 +85,14 @@ test('invoices without a number coexist, and one like another is marked', async 
     startDate: '2025-03-11',
   })
   assert.deepEqual([found.length, found[0].id, found[0].remaining_amount], [1, second, 100])
+
+  await crud('update', 'invoice', second, { invoice_date: '2025-03-10' })
+  await crud('update', 'invoice', third, { pay_amount: 100 })
+  assert.deepEqual(await warnings(), [null, first, first])
+  await crud('delete', 'invoice', first)
+  assert.deepEqual(await warnings(), [third, second])
+  await crud('delete', 'invoice', second)
+  assert.deepEqual(await warnings(), [null])
 })
 
 test('an advance typed without its number is known when the bill’s own file comes', async () => {
