@@ -10,7 +10,8 @@ import { succeeds } from '../../reimbursement/index.ts'
 const EMPTY_FORM = { id: '', username: '', displayName: '', password: '' }
 
 export function useScanAccounts() {
-  const list = shallowRef<MobileAccount[]>([])
+  /** Absent until they could be read. */
+  const list = shallowRef<MobileAccount[]>()
   const form = reactive({ ...EMPTY_FORM })
   const isLoading = ref(false)
   const isSaving = ref(false)
