@@ -7,6 +7,7 @@ import type { MonthSources } from '../../../shared/payroll/month/month.ts'
 import { writeVoucherAttachmentPages } from '../../../shared/payroll/outputs/attachment-pages.ts'
 import { buildRetiredBackpaySheet } from '../../../shared/payroll/outputs/backpay.ts'
 import { scheduleFinalDeductionsIntoBackpaySheet } from '../../../shared/payroll/outputs/final-deductions.ts'
+import { describeMissingPayees } from '../../../shared/payroll/outputs/insurance-payments.ts'
 import {
   computeMonthFigures,
   type MonthFigures,
@@ -15,7 +16,11 @@ import {
   buildMonthlyPayrollSheets,
   buildWorkbookBackpayRows,
 } from '../../../shared/payroll/outputs/month-sheets.ts'
-import type { PayrollReportSnapshot, ReportSheet } from '../../../shared/payroll/outputs/report.ts'
+import {
+  findReportSheet,
+  type PayrollReportSnapshot,
+  type ReportSheet,
+} from '../../../shared/payroll/outputs/report.ts'
 import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
 import { listUnsentChanges } from '../../../shared/payroll/outputs/unsent-changes.ts'
 import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
@@ -106,7 +111,11 @@ export async function buildMonthReport(sources: MonthSources) {
   }
   return {
     ...changes,
-    warnings: [...warnOfWrongPay(sources, stored, uncounted, uploads), ...changes.warnings],
+    warnings: [
+      ...warnOfWrongPay(sources, stored, uncounted, uploads),
+      ...describeMissingPayees(findReportSheet({ sheets }, '保险导入')?.rows),
+      ...changes.warnings,
+    ],
     sheets,
     stored,
     figures,

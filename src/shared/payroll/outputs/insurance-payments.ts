@@ -30,6 +30,7 @@ const COLUMN_WIDTHS = {
 }
 const SUMMARY_COLUMN = 4
 const AMOUNT_COLUMN = 5
+const PAYEE_COLUMNS = [6, 7, 8]
 const SIDES = /（个人）|（单位）|个人$|单位$/g
 
 const DECLARED_ITEMS: InsuranceCategory[] = [
@@ -86,6 +87,15 @@ export function describePayments(rows: readonly ReportRow[]): string {
     const kinds = ofStaff.flatMap((summary) => summary.slice(staff.length).split('、'))
     return staff + distinct(kinds).join('、')
   }).join('；')
+}
+
+/** The portal requires all three, and gets the payments only after the vouchers. */
+export function describeMissingPayees(rows: readonly ReportRow[] = []): string[] {
+  const incomplete = rows.filter((row) => PAYEE_COLUMNS.some((column) => !row[column]))
+  if (!incomplete.length) return []
+  return [
+    `以下付款没有完整的收款账户：${describePayments(incomplete)}。请在「系统设置 → 单位信息」里填全缴存账户并保存，重新点“工资报账”后再推送`,
+  ]
 }
 
 function stripCountyPrefixFromUnitName(unitFullName: string): string {

@@ -4,7 +4,11 @@ import { sampleFigures } from '../../../../tests/support/payroll-runs.ts'
 import { roundMoney, sumMoney } from '../../money.ts'
 import type { SalaryTableAggregates } from '../month/salary-summary.ts'
 import type { ParsedTaxFile } from '../sources/sources.ts'
-import { buildInsurancePaymentSheet, mergeInsurancePaymentRows } from './insurance-payments.ts'
+import {
+  buildInsurancePaymentSheet,
+  describeMissingPayees,
+  mergeInsurancePaymentRows,
+} from './insurance-payments.ts'
 import { computeMonthFigures } from './month-figures.ts'
 import { buildReimbursementVoucherSheet } from './reimbursement-vouchers.ts'
 import type { ReportRow } from './report.ts'
@@ -231,6 +235,14 @@ test('payments of one class and payee are merged', () => {
     ],
   )
   assert.deepEqual(rows[8].slice(6), ['金库', '澄阜农商银行城关支行', '007', '', '', '', '是'])
+})
+
+test('payments without a complete account are named', () => {
+  const figures = sampleFigures()
+  assert.deepEqual(describeMissingPayees(buildInsurancePaymentSheet(figures).rows), [])
+  figures.unit.housingPayeeBank = ''
+  const [warning] = describeMissingPayees(buildInsurancePaymentSheet(figures).rows)
+  assert.match(warning, /：实验小学3月份在职住房公积金。/)
 })
 
 test('a refund is not merged with a payment, and a fraction of a cent is refused', () => {
