@@ -223,6 +223,13 @@ test('the page keeps its month and report behind another item, and when the mont
   assert.equal(await page.getByLabel('月份视图').inputValue(), '2025年03月')
   // Nobody has closed March, so it can still be finished.
   await button('工资报账').last().and(page.locator(':enabled')).waitFor()
+
+  const result = page.getByRole('region', { name: '月度工资报账汇总生成' })
+  await result.waitFor()
+  await page.getByLabel('月份视图').click()
+  await page.getByText('四月', { exact: true }).click()
+  await see('2025年4月还没有报账记录')
+  assert.equal(await result.count(), 0)
 })
 
 test('who may only look sees the report, and no button that would be refused', async () => {

@@ -1,6 +1,6 @@
 /** What the button 工资报账 does: scope, preprocess, its questions, and then the generation. */
 
-import { h, reactive, shallowRef } from 'vue'
+import { computed, h, type Ref, reactive, ref, shallowRef } from 'vue'
 import type {
   MonthlyPayrollInput,
   MonthlyPayrollWorkflowInput,
@@ -42,6 +42,10 @@ const SELECTION_CHANGED = '界面工资期或来源选择已变化，请重新�
 export function useProcessing(month: MonthState, insurance: SchoolHireInsurance) {
   const preprocessResult = shallowRef<PayrollResult>()
   const generateResult = shallowRef<PayrollResult>()
+  /** Both results are of this month, and say nothing of another that comes into view. */
+  const resultMonth = ref('')
+  const whileInView = (result: Ref<PayrollResult | undefined>) =>
+    computed(() => (month.monthKey === resultMonth.value ? result.value : undefined))
   const scopeQuestion = useQuestion<Scope>()
   const differencesQuestion = useQuestion<SalaryWriteBackPreview>()
   /** The one on view when 工资报账 was pressed. No other is processed, whatever is on view by then. */
@@ -51,6 +55,7 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
     processedMonth = month.monthKey
     if (!mayProcess('不能再次进行工资报账') || !(await confirmProcessScope())) return
     month.isPreprocessing = true
+    resultMonth.value = processedMonth
     preprocessResult.value = undefined
     generateResult.value = undefined
     month.showReport()
@@ -203,8 +208,8 @@ export function useProcessing(month: MonthState, insurance: SchoolHireInsurance)
   }
 
   return reactive({
-    preprocessResult,
-    generateResult,
+    preprocessResult: whileInView(preprocessResult),
+    generateResult: whileInView(generateResult),
     scopeQuestion,
     differencesQuestion,
     startPayrollProcessing,
