@@ -365,6 +365,13 @@ test('a match by name waits for the user, and is remembered', async () => {
   assert.equal(rowsOf(report, '补发工资')[0][0], inventIdCard(1990, 0))
 })
 
+test('whoever starts with empty salary tables is told to fill them', async () => {
+  const input = await prepareMonth(core)
+  for (const table of ['在职工资', '退休工资', '其他工资']) await core.sql(`DELETE FROM ${table}`)
+  const { warnings } = await runPreprocess(core, input)
+  assert.match(warnings[0], /：工资数据里还没有人员。/)
+})
+
 test('who stands only in the workbook or only in its table is named, and the advice is enough', async () => {
   const school = inventSchool(5)
   const input = await prepareMonth(core, { school, mode: 'salary-workbook' })

@@ -22,6 +22,7 @@ import { SALARY_WORKSHEET_NAMES } from '../../../shared/worksheets/salary.ts'
 import { workflowFailureResult } from '../../../shared/worksheets/workflows.ts'
 import { getDatabase, transact } from '../../app/database/index.ts'
 import { assertInsideBusinessRoots } from '../../app/instance/index.ts'
+import { findSalaryTablesPeriod } from '../../worksheets/salary/index.ts'
 import {
   assertIntegratedTablesMatchPeriod,
   parseSalaryWorkbook,
@@ -46,6 +47,11 @@ export async function readMonthSources(
 ): Promise<MonthSources> {
   const { salaryWorkbookPath, socialSecurityWorkbookPath: socialPath, taxWorkbookPath } = input
   assertIntegratedTablesMatchPeriod(await getDatabase(), period)
+  // Files change people's rows and bring none, so that each would be refused for another reason.
+  if (!findSalaryTablesPeriod())
+    throw new Error(
+      '工资数据里还没有人员。请先在“一体化系统”里登录并点“初始化工资数据”；工资已在另一台电脑上办理的，请先同步。',
+    )
   const isWorkbookMode = input.dataSourceMode === 'salary-workbook'
   // The workbook's own people are held against the tables by the preprocess.
   assertPaidPeopleHaveNumbers(
