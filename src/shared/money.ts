@@ -55,7 +55,7 @@ export function roundTogether(amounts: readonly number[], total: number): number
   return cents.map((each) => each / 100)
 }
 
-/** Reads an amount as people type it; whatever is no number counts 0. */
+/** The amount that a cell holds, commas allowed; whatever is no number counts 0. */
 export function parseNumberLoose(value: unknown): number {
   const number = typeof value === 'number' ? value : Number(withoutCommas(value))
   return Number.isFinite(number) ? number : 0
