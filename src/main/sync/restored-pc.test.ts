@@ -5,7 +5,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { startTestCore, type TestCore } from '../../../tests/support/core.ts'
-import { askReimbursement, reimburseInvoices } from '../../../tests/support/invoices.ts'
+import { listPushDoubts, reimburseInvoices } from '../../../tests/support/invoices.ts'
 import { generateMonth, listRuns, prepareMonth } from '../../../tests/support/month.ts'
 import {
   assertInStep,
@@ -56,7 +56,7 @@ async function doubtsOn(pc: TestCore) {
   await pc.request('monthly-payroll:export-import-files', id)
   const { untracedTargets } = await pc.request('monthly-payroll:assert-pushable', id)
   const { backpayFiles, backpayDoubt } = await pc.request('monthly-payroll:prepare-salary-push', id)
-  const ofBatch = await askReimbursement(pc, 'reimbursement:listPushDoubts', batchNo)
+  const ofBatch = await listPushDoubts(pc, batchNo)
   return {
     holdsBackpay: /^本机在 2025-03-10 恢复过备份/.test(backpayFiles[0].blockedReason),
     asks: [untracedTargets, backpayDoubt, ofBatch[0]].map(Boolean),
