@@ -174,16 +174,23 @@ test('a push without change in anybody’s pay finds the salary in review, and e
   assert.equal(pendingPayments().length, otherPayments + Number(paymentRows?.length))
 })
 
-test('a run without the tax that lies ready, and with other pay than was reviewed, is asked about', async () => {
+test('a run without the tax that lies ready, with other pay than was reviewed and an old payee is asked about', async () => {
   const sentCount = portal.received('gl_import_file_json').length
   const untaxed = { ...input, taxWorkbookPath: undefined }
   await eventually(() => generateMonth(app, untaxed).catch(() => false))
+  const unit = await app.request('unit-settings:get')
+  await app.request('unit-settings:set', { ...unit, housingPayeeAccount: '6200000000000203' })
   await app.page.reload()
   await press('工资业务')
-  for (const name of ['推送凭证', '全部推送']) {
+  const questions = {
+    推送凭证: /^1\. 这份报表生成时还没有个税文件.*\n2\. 2025年3月工资上次送审.*\n3\. .*凭证本月/,
+    全部推送:
+      /^1\. .*\n2\. 以下付款.*的不同：实验小学3月份在职住房公积金。.*\n3\. .*送审.*\n4\. .*凭证本月/,
+  }
+  for (const [name, question] of Object.entries(questions)) {
     // The newest run stands first.
     await button(name).first().click()
-    await see(/^1\. 这份报表生成时还没有个税文件.*\n2\. 2025年3月工资上次送审.*\n3\. .*凭证本月/)
+    await see(question)
     await press('取消')
   }
   assert.equal(portal.received('gl_import_file_json').length, sentCount)

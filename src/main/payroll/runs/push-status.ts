@@ -1,4 +1,5 @@
-import { isReviewPassing } from '../../../shared/payroll/outputs/report.ts'
+import { explainOtherPayees } from '../../../shared/payroll/outputs/insurance-payments.ts'
+import { findReportSheet, isReviewPassing } from '../../../shared/payroll/outputs/report.ts'
 import {
   mayHaveArrived,
   type PortalPushStatus,
@@ -10,8 +11,9 @@ import {
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
 import type { Period } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
-import { getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
+import { type Connection, getDatabaseSync, transact, updateRow } from '../../app/database/index.ts'
 import { arePushesKnown, notePush, settleRestoreInFuture } from '../../app/restore-marker/index.ts'
+import { readUnitSettings } from '../../app/settings/index.ts'
 import { listSentRunsOutsideList } from './deleted-runs.ts'
 import { remarkOnReviewedPay } from './reviewed-pay.ts'
 import { getMonthlyPayrollRunById } from './store.ts'
@@ -50,17 +52,25 @@ export function assertMonthlyPayrollRunPushable(id: number): PushPreconditionRes
       reconciliation,
     }
   if (isReviewPassing(reconciliation.status)) {
+    const db = getDatabaseSync()
     const untracedTargets = listUntracedTargets(run)
-    const reviewedPayRemark = remarkOnReviewedPay(getDatabaseSync(), run)
+    const otherPayeesRemark = remarkOnOtherPayees(db, run)
+    const reviewedPayRemark = remarkOnReviewedPay(db, run)
     return {
       ok: true,
       ...(untracedTargets.length && { untracedTargets }),
+      ...(otherPayeesRemark && { otherPayeesRemark }),
       ...(reviewedPayRemark && { reviewedPayRemark }),
     }
   }
   const { issues = [], summary } = reconciliation
   const issue = issues.find(({ severity }) => severity === 'error') ?? issues.at(0)
   return { ok: false, reason: issue?.message ?? summary, reconciliation }
+}
+
+function remarkOnOtherPayees(db: Connection, { reportSnapshot, archivedAt }: MonthlyPayrollRun) {
+  const payments = reportSnapshot && findReportSheet(reportSnapshot, '保险导入')
+  return explainOtherPayees(payments?.rows, readUnitSettings(db), Boolean(archivedAt))
 }
 
 /**

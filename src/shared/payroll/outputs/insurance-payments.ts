@@ -1,4 +1,5 @@
 import { type UnitSettings, withPlainAccounts } from '../../app/settings.ts'
+import { isSameName } from '../../identity.ts'
 import { distinct } from '../../lists.ts'
 import { withoutBlanks } from '../../text.ts'
 import { type CodeAndName, ECONOMIC_CLASSES as ECON } from './economic-classes.ts'
@@ -96,6 +97,25 @@ export function describeMissingPayees(rows: readonly ReportRow[] = []): string[]
   return [
     `以下付款没有完整的收款账户：${describePayments(incomplete)}。请在「系统设置 → 单位信息」里填全缴存账户并保存，重新点“工资报账”后再推送`,
   ]
+}
+
+/** Tells of payments that are about to go up whether the unit has another payee for them by now. */
+export function explainOtherPayees(
+  rows: readonly ReportRow[] = [],
+  unit: UnitSettings,
+  isMonthClosed: boolean,
+): string | undefined {
+  const others = rows.filter((row) =>
+    payeeForPaymentItem(String(row[SUMMARY_COLUMN]), unit).some(
+      (detail, at) => !isSameName(detail, row[PAYEE_COLUMNS[at]]),
+    ),
+  )
+  if (!others.length) return undefined
+  // Not every close can be cancelled, and the payments wait in the portal until somebody pays them.
+  const wayOn = isMonthClosed
+    ? '请在推送后、付款前，到一体化改正收款账户'
+    : '请先重新点“工资报账”，再推送新的报表'
+  return `以下付款在报表里的收款账户，与「系统设置 → 单位信息」里的不同：${describePayments(others)}。继续推送，会付到报表里的账户。单位信息有误的，请改正后再推送；这次就要按单位信息付款的，${wayOn}。`
 }
 
 function stripCountyPrefixFromUnitName(unitFullName: string): string {

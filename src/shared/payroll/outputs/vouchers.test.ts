@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { sampleFigures } from '../../../../tests/support/payroll-runs.ts'
+import type { UnitSettings } from '../../app/settings.ts'
 import { roundMoney, sumMoney } from '../../money.ts'
 import type { SalaryTableAggregates } from '../month/salary-summary.ts'
 import type { ParsedTaxFile } from '../sources/sources.ts'
 import {
   buildInsurancePaymentSheet,
   describeMissingPayees,
+  explainOtherPayees,
   mergeInsurancePaymentRows,
 } from './insurance-payments.ts'
 import { computeMonthFigures } from './month-figures.ts'
@@ -244,6 +246,23 @@ test('payments without a complete account are named', () => {
   const [warning] = describeMissingPayees(buildInsurancePaymentSheet(figures).rows)
   assert.match(warning, /：实验小学3月份在职住房公积金。/)
 })
+
+const changes: [what: string, unit: Partial<UnitSettings>, named?: string][] = [
+  ['blanks and wide signs', { socialPayeeAccount: ' 6200 0000 ００００ 0101' }],
+  ['the bank of the housing fund', { housingPayeeBank: '澄阜农商银行' }, '在职住房公积金'],
+  [
+    'the tax account alone',
+    { taxPayeeSameAsSocial: false, taxPayeeAccount: '007' },
+    '在职个人所得税；实验小学3月份校聘个人所得税',
+  ],
+]
+for (const [what, change, named] of changes)
+  test(`after a change of ${what}, ${named ?? 'no payment'} has another payee`, () => {
+    const figures = withSchoolHired()
+    const { rows } = buildInsurancePaymentSheet(figures)
+    const remark = explainOtherPayees(rows, { ...figures.unit, ...change }, false)
+    assert.equal(remark?.match(/：实验小学3月份(.*?)。/)?.[1], named)
+  })
 
 test('a refund is not merged with a payment, and a fraction of a cent is refused', () => {
   const row = (item: string, amount: number) => ['', '', '', '', `3月份${item}`, amount]

@@ -47,6 +47,8 @@ export type PushPreconditionResult =
       ok: true
       /** They may be in the portal although no run of the month says so. */
       untracedTargets?: PushTarget[]
+      /** As `explainOtherPayees` gives it: of the insurance alone. */
+      otherPayeesRemark?: string
       /** As `describeReviewedPay` gives it, once the month's salary has gone to review. */
       reviewedPayRemark?: string
     }

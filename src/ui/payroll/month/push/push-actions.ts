@@ -145,6 +145,7 @@ async function confirmRunPushable(
   }
   const wrongPay = [
     await salaryApi.explainNewerMonthlyPayrollSources(run.id),
+    targets.includes('insurance') && answer.otherPayeesRemark,
     answer.reviewedPayRemark,
   ]
   const repeated = findRepeatedTargets(run, runsOfMonth, targets, answer.untracedTargets)
