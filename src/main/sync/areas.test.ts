@@ -25,6 +25,7 @@ import {
   syncUntilStill,
 } from '../../../tests/support/two-pcs.ts'
 import { eventually } from '../../../tests/support/waiting.ts'
+import type { BatchSummary } from '../../shared/reimbursement/batches.ts'
 import type { TemporaryPayrollOutputListItem } from '../../shared/temp-payroll/outputs.ts'
 
 const [travel, cloud] = await Promise.all([startTravelService(), startCaptureCloud()])
@@ -167,16 +168,30 @@ test('a trip that both PCs fetch is one record, and is paid only once', async ()
   await askReimbursement(p, 'crud:insert', 'bankAccount', bank)
   for (const pc of [p, q]) await pc.request('travel-reimb:list')
   await assertInStep(p, q)
-  const order = [[70001], '2025-03-10']
-  for (const pc of [p, q]) {
+  const revert = (pc: TestCore, batchNo: string) =>
+    askReimbursement(pc, 'reimbursement:revertBatch', batchNo, 'ok')
+  async function reimburse(pc: TestCore, day: string) {
+    const order = [[70001], day]
     const prepared = await pc.request('travel-reimb:prepare-reimbursement', ...order)
-    await pc.request('travel-reimb:confirm-reimbursement', ...order, '20250310001', prepared)
+    await pc.request('travel-reimb:confirm-reimbursement', ...order, prepared.batchNo, prepared)
   }
-  await assertBothFail(/同一条差旅登记/)
-  await askReimbursement(q, 'reimbursement:revertBatch', '20250310001', 'ok')
+  await reimburse(p, '2025-03-09')
+  await revert(p, '20250309001')
   await assertInStep(p, q)
-  const { detailRows } = await askReimbursement(q, 'reimbursement:getBatchReport', '20250310001')
-  assert.equal(detailRows.length, 1)
+
+  await reimburse(p, '2025-03-10')
+  await reimburse(q, '2025-03-11')
+  await assertBothFail(/同一条差旅登记/)
+  for (const pc of [p, q]) {
+    const [, batchNo] = /要撤销的是本机的批次 (\d+)/.exec((await sync(pc)).warnings.join()) ?? []
+    if (batchNo) await revert(pc, batchNo)
+  }
+  await assertInStep(p, q)
+  const batches: BatchSummary[] = await askReimbursement(q, 'reimbursement:listBatches')
+  assert.deepEqual(
+    batches.map(({ cnt }) => cnt),
+    [1],
+  )
 })
 
 test('a scanned invoice that both PCs take in is one invoice once the second is deleted', async () => {

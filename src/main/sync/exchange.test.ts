@@ -34,6 +34,7 @@ import {
 } from '../../../tests/support/two-pcs.ts'
 import { advanceClaimOf } from '../../shared/invoices/advance-claims.ts'
 import type { MonthlyPayrollInput } from '../../shared/payroll/month/input.ts'
+import type { BatchSummary } from '../../shared/reimbursement/batches.ts'
 import { historyMonthSyncUid } from './history/states.ts'
 
 const [p, q] = await Promise.all([1, 2].map(() => startTestCore(PAYDAY_PC)))
@@ -449,6 +450,32 @@ test('of two batches with one number the reverted one makes room', async () => {
   // That P has pushed its batch is no reason to doubt what Q reimburses again.
   const successor = await reimburse(q, reverted.detailRows[0].id, '2025-03-10')
   assert.deepEqual(await listPushDoubts(q, successor), [])
+})
+
+test('of two batches with one number both PCs name the same one to revert, and it gets another', async () => {
+  const day = '2025-03-17'
+  const bills = new Map<TestCore, number>()
+  for (const pc of [p, q]) {
+    const { detailRows } = await reimburseInvoices(pc, day, [{}])
+    bills.set(pc, detailRows[0].id)
+  }
+  await sync(p)
+  for (const pc of [q, p, q, p]) {
+    const { warnings } = await sync(pc)
+    const [, batchNo] = /要撤销的是本机的批次 (\d+)/.exec(warnings.join()) ?? []
+    if (!batchNo) continue
+    await askReimbursement(pc, 'reimbursement:revertBatch', batchNo, 'ok')
+    await reimburse(pc, Number(bills.get(pc)), day)
+  }
+  await assertInStep(p, q)
+  const batches: BatchSummary[] = await askReimbursement(p, 'reimbursement:listBatches')
+  assert.deepEqual(
+    batches.filter(({ date }) => date === day).map(({ batch_no, cnt }) => [batch_no, cnt]),
+    [
+      ['20250317002', 1],
+      ['20250317001', 1],
+    ],
+  )
 })
 
 test('a reverted batch that was pushed stays known, though the other PC has its number', async () => {

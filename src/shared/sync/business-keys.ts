@@ -48,6 +48,8 @@ export function adviseOnTwins(
   if (table === 'invoice') return adviseOnTwinInvoices(own, incoming)
   if (table === 'bank_account') return nameTwinToKeep('银行账号', own.payee_name, isKeeper)
   if (table === 'account_subject') return nameTwinToKeep('记账科目', own.name, isKeeper)
+  if (table === 'reimbursement_batch' || table === 'reimbursement_source_item')
+    return `${BUSINESS_KEY_CONFLICT_ADVICE.get(table)}${nameBatchToKeep(own.batch_no, isKeeper)}`
   if (!('姓名' in own)) return undefined
   return isSameName(own.姓名, incoming.姓名)
     ? nameTwinToKeep(table, own.姓名, isKeeper)
@@ -60,6 +62,13 @@ function nameTwinToKeep(page: string, name: unknown, isKeeper: boolean): string 
   return isKeeper
     ? `请保留${twin}，不要删除；另一台电脑同步时会提示怎样处理它的那一条。`
     : `请删除${twin}（以上面括号里的内容为准），只删一次：同步后会收到另一台电脑上的那一条，请核对内容，不要再删。`
+}
+
+function nameBatchToKeep(batchNo: unknown, isKeeper: boolean): string {
+  // The warning may still stand there when the other PC's batch of that number has arrived.
+  return isKeeper
+    ? `要撤销的是另一台电脑上的那一批，那台电脑同步时会提示；本机的批次 ${batchNo} 请保留。`
+    : `要撤销的是本机的批次 ${batchNo}，只撤销一次：同步后如果还有批次 ${batchNo}，那是另一台电脑的，请保留。`
 }
 
 function adviseOnTwinInvoices(own: TableRow, incoming: TableRow): string {

@@ -200,10 +200,12 @@ function describeUniqueKeyFailure(
           .flatMap(({ name }) => name ?? [])
   const key = columns.map((column) => ({ column, value: values[column] }))
   const isTwin = columns.map((column) => `${quoteIdentifier(column)} = ?`).join(' AND ')
-  const twin = db.get<StoredValues>(
+  const twins = db.all<StoredValues>(
     `SELECT * FROM ${quoteIdentifier(tableName)} WHERE ${isTwin}`,
     key.map(({ value }) => value),
   )
+  // The lines of reverted batches are in nobody's way.
+  const twin = twins.find(({ cancelled }) => !cancelled)
   const incoming = { ...values, sync_uid: syncUid }
   const advice = twin && adviseOnTwins(tableName, twin, incoming, keepsItsTwins(db))
   return new RecordBlockedError(formatBusinessKeyConflictMessage(tableName, key, advice), columns)
