@@ -39,7 +39,7 @@ interface JourneyChecks {
 
 const PUSH_IF_ABSENT = '请先到一体化核对，确认没有再推送，避免重复支付。'
 const DELETE_IF_PRESENT =
-  '那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除，避免重复支付。'
+  '那一批推送过或可能推送过，请先到一体化核对，如已有这些记录请先删除；已付款的请单独成批，不要再推送，避免重复支付。'
 /** What a payment consists of, as an invoice has it. */
 const PAYMENT_PARTS: Record<string, (invoice: TableRow) => string> = {
   收款人: ({ payee_name }) => normalizeNameKey(payee_name),
