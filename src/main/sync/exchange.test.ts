@@ -452,30 +452,26 @@ test('of two batches with one number the reverted one makes room', async () => {
   assert.deepEqual(await listPushDoubts(q, successor), [])
 })
 
-test('of two batches with one number both PCs name the same one to revert, and it gets another', async () => {
-  const day = '2025-03-17'
-  const bills = new Map<TestCore, number>()
-  for (const pc of [p, q]) {
-    const { detailRows } = await reimburseInvoices(pc, day, [{}])
-    bills.set(pc, detailRows[0].id)
+test('of two batches with one number both PCs name the same one to revert, and it gets a free one', async () => {
+  for (const [index, busier] of [p, q].entries()) {
+    const day = `2025-03-${17 + index}`
+    for (const pc of [p, q, busier]) await reimburseInvoices(pc, day, [{}])
+    await sync(p)
+    const reverted: string[] = []
+    for (const pc of [q, p, q, p]) {
+      const { warnings } = await sync(pc)
+      const [, batchNo] = /要撤销的是本机的批次 (\d+)/.exec(warnings.join()) ?? []
+      if (!batchNo) continue
+      const { detailRows } = await askReimbursement(pc, 'reimbursement:getBatchReport', batchNo)
+      await askReimbursement(pc, 'reimbursement:revertBatch', batchNo, 'ok')
+      await reimburse(pc, detailRows[0].id, day)
+      reverted.push(batchNo)
+    }
+    await assertInStep(p, q)
+    const batches: BatchSummary[] = await askReimbursement(p, 'reimbursement:listBatches')
+    const counts = batches.filter(({ date }) => date === day).map(({ cnt }) => cnt)
+    assert.deepEqual([reverted.length, counts], [1, [1, 1, 1]])
   }
-  await sync(p)
-  for (const pc of [q, p, q, p]) {
-    const { warnings } = await sync(pc)
-    const [, batchNo] = /要撤销的是本机的批次 (\d+)/.exec(warnings.join()) ?? []
-    if (!batchNo) continue
-    await askReimbursement(pc, 'reimbursement:revertBatch', batchNo, 'ok')
-    await reimburse(pc, Number(bills.get(pc)), day)
-  }
-  await assertInStep(p, q)
-  const batches: BatchSummary[] = await askReimbursement(p, 'reimbursement:listBatches')
-  assert.deepEqual(
-    batches.filter(({ date }) => date === day).map(({ batch_no, cnt }) => [batch_no, cnt]),
-    [
-      ['20250317002', 1],
-      ['20250317001', 1],
-    ],
-  )
 })
 
 test('a reverted batch that was pushed stays known, though the other PC has its number', async () => {

@@ -33,6 +33,8 @@ type BatchRow = PushRecord & {
 export function allocateReimbursementBatchNo(db: Connection, date: string): string {
   const day = date.replaceAll('-', '')
   if (!/^\d{8}$/.test(day)) throw new Error('报账日期无效')
+  // What is reverted because the other PC has its number must not collide with that PC's next batch.
+  const rivals = [...readRivalVersions(db, 'reimbursement_batch').values()]
   const greatest = db.get<{ batchNo: string | null }>(
     `
     SELECT MAX(batch_no) AS batchNo
@@ -40,9 +42,10 @@ export function allocateReimbursementBatchNo(db: Connection, date: string): stri
       SELECT batch_no FROM invoice
       UNION ALL SELECT batch_no FROM reimbursement_batch
       UNION ALL SELECT batch_no FROM reimbursement_source_item
+      UNION ALL SELECT value FROM json_each(?)
     )
     WHERE batch_no GLOB ?`,
-    [`${day}*`],
+    [JSON.stringify(rivals.map(({ batch_no }) => batch_no)), `${day}*`],
   )?.batchNo
   const sequence = greatest ? Number.parseInt(greatest.slice(-3), 10) + 1 : 1
   if (!(sequence <= MAX_BATCHES_A_DAY)) throw new Error('当天报账批次已达上限')
