@@ -14,7 +14,7 @@ import {
   SAMPLE_DAY,
 } from '../../../../tests/support/month.ts'
 import { inventIdCard, inventSchool } from '../../../../tests/support/school.ts'
-import { salarySheets, taxRows } from '../../../../tests/support/source-files.ts'
+import { declarationRows, salarySheets, taxRows } from '../../../../tests/support/source-files.ts'
 import { type Cell, workbookBytes } from '../../../../tests/support/workbooks.ts'
 import { sumMoney } from '../../../shared/money.ts'
 import type { MonthlyPayrollInput } from '../../../shared/payroll/month/input.ts'
@@ -149,6 +149,17 @@ test('the declaration completes the run of the salary stage, which keeps its pus
   assert.match(report.message, /；社保补齐，工资部分无变化/)
   assert.deepEqual([run.id, run.salaryPushStatus], [stage.run.id, 'success'])
   assert.deepEqual([oldFile, run.payrollBackpayPath ?? ''].map(existsSync), [false, true])
+})
+
+test("a declaration without the unit's own share is generated with a warning", async () => {
+  const input = await prepareMonth(core)
+  const rows = declarationRows(inventSchool()).filter((row) => !/养老.*单位缴纳/.test(String(row)))
+  writeFileSync(input.socialSecurityWorkbookPath ?? '', workbookBytes({ 汇总: rows }))
+  const { result } = await generateMonth(core, input)
+  assert.match(
+    result.warnings.join('\n'),
+    /^社保文件“社保费未申报汇总信息.xlsx”里，机关事业单位基本养老保险只有个人/m,
+  )
 })
 
 const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [

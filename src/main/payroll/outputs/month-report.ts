@@ -113,6 +113,7 @@ export async function buildMonthReport(sources: MonthSources) {
     ...changes,
     warnings: [
       ...warnOfWrongPay(sources, stored, uncounted, uploads),
+      ...(sources.socialSecurity?.warnings ?? []),
       ...describeMissingPayees(findReportSheet({ sheets }, '保险导入')?.rows),
       ...changes.warnings,
     ],

@@ -4,13 +4,18 @@ import { basename } from 'node:path'
 import { sumMoney } from '../../../shared/money.ts'
 import { assertUnitMayBookSchoolHire } from '../../../shared/payroll/outputs/voucher-figures.ts'
 import { rangeIsExactlyMonth } from '../../../shared/payroll/sources/source-periods.ts'
-import type {
-  ParsedSalaryWorkbook,
-  ParsedSocialSecurityFile,
-  ParsedTaxFile,
+import {
+  type ParsedSalaryWorkbook,
+  type ParsedSocialSecurityFile,
+  type ParsedTaxFile,
+  receivedFileName,
 } from '../../../shared/payroll/sources/sources.ts'
 import { findTaxLeftOut } from '../../../shared/payroll/sources/tax-lines.ts'
 import { buildSocialDeclarationSplit } from '../../../shared/payroll/split/declaration-split.ts'
+import {
+  describePartialDeclaration,
+  warnOfMissingUnitShare,
+} from '../../../shared/payroll/split/incomplete-declaration.ts'
 import {
   insuranceBasisOfWorkbook,
   type PersonalInsuranceBasis,
@@ -86,8 +91,12 @@ async function splitDeclaration(
 ): Promise<ParsedSocialSecurityFile> {
   const { rows } = await readSocialDeclarationWorkbook(filePath)
   const schoolRows = loadSchoolHireLedger(periodKey)?.rows
+  const fileName = receivedFileName(basename(filePath))
   try {
-    const split = buildSocialDeclarationSplit(rows, periodKey, basis, schoolRows ?? [], tax)
+    const split = {
+      ...buildSocialDeclarationSplit(rows, periodKey, basis, schoolRows ?? [], tax),
+      warnings: warnOfMissingUnitShare(rows, periodKey, fileName),
+    }
     if (split.schoolHire || !tax) return split
     const regularByItem = { ...split.byItem }
     return { ...split, schoolHire: { regularByItem, byItem: {}, personal: 0, employer: 0, tax } }
@@ -97,11 +106,7 @@ async function splitDeclaration(
       reasons.push(
         `${periodKey}校聘保险台账未保存，不能使用${monthBefore(periodKey)}工资中的保险金额替代本期依据。本月有校聘人员参保的，请先在“校聘工资”中录入或导入${periodKey}的工资，再重试。`,
       )
-    // One that was saved after some kinds had been declared takes the place of the whole one.
-    if (!isOwnCopy(filePath))
-      reasons.push(
-        `读取的社保文件是“${basename(filePath)}”。如果其中只有部分险种，或已申报的险种金额为 0，请把它移出“数据导入”文件夹，再重新点“工资报账”。`,
-      )
+    if (!isOwnCopy(filePath)) reasons.push(describePartialDeclaration(fileName))
     throw new Error(reasons.join('\n'), { cause })
   }
 }

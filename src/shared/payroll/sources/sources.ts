@@ -42,6 +42,8 @@ export interface ParsedSocialSecurityFile {
   /** The rows that went into the sums. */
   rowCount: number
   periods: SourcePeriodRange[]
+  /** Set by the split, for the generation. */
+  warnings?: string[]
   /** Set by the split, in a month with school-hired insurance or tax. */
   schoolHire?: SchoolHireSplit
 }

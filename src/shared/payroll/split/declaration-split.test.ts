@@ -7,6 +7,7 @@ import { buildWorkbookBackpayRows } from '../outputs/month-sheets.ts'
 import { type ParsedSalaryWorkbook, taxAmountsByIdCard } from '../sources/sources.ts'
 import { classifySocialRow, type SocialDeclarationRow } from './declaration.ts'
 import { buildSocialDeclarationSplit } from './declaration-split.ts'
+import { warnOfMissingUnitShare } from './incomplete-declaration.ts'
 import { insuranceBasisOfWorkbook } from './insurance-basis.ts'
 import { buildTaxPersonnelScope } from './tax-scope.ts'
 
@@ -60,12 +61,8 @@ function schoolRow(changes: object = {}) {
 }
 
 /** A change of null takes the item's row out; an unknown item adds a row. */
-function split(
-  schoolRows: TemporaryPayrollRow[],
-  changes: Record<string, Declared | null> = {},
-  partlyInsuredCount = 0,
-) {
-  const rows = Object.keys({ ...ITEMS, ...changes }).flatMap((itemName, index) => {
+function declare(schoolRows: TemporaryPayrollRow[], changes: Record<string, Declared | null>) {
+  return Object.keys({ ...ITEMS, ...changes }).flatMap((itemName, index) => {
     const [regular, ofSchool] = ITEMS[itemName] ?? [0, null]
     const school = schoolRows.length ? ofSchool : null
     const headcount = (regular === null ? 0 : 2) + (school === null ? 0 : 1)
@@ -75,6 +72,14 @@ function split(
     const row = { rowIndex: index + 2, unitCode: '', projectName: '', itemName, headcount, amount }
     return { ...row, ...month, ...changes[itemName] } as SocialDeclarationRow
   })
+}
+
+function split(
+  schoolRows: TemporaryPayrollRow[],
+  changes: Record<string, Declared | null> = {},
+  partlyInsuredCount = 0,
+) {
+  const rows = declare(schoolRows, changes)
   const basis = { ...BASIS, partlyInsuredCount }
   return buildSocialDeclarationSplit(rows, '2025-03', basis, schoolRows, 7)
 }
@@ -119,7 +124,10 @@ const withoutSchoolHire: [Record<string, Declared | null>, string][] = [
     inseparable('医疗个人合计申报210.01元，在职210元，差0.01元'),
   ],
   [{ '失业保险(个人缴纳)': { amount: 31 } }, inseparable('失业保险个人申报31元，在职30元')],
-  [{ '职业年金(个人缴纳)': null }, inseparable('annuity个人申报与在职400元不一致或缺行')],
+  [
+    { '职业年金(个人缴纳)': null },
+    inseparable('机关事业单位职业年金个人申报与在职400元不一致或缺行'),
+  ],
   [{ '失业保险(单位缴纳)': { headcount: 3 } }, inseparable('失业保险申报各行人数冲突：2、3')],
   [{ 工伤保险: { headcount: 3 } }, inseparable('工伤保险申报3人，在职名册2人，差1人')],
   [
@@ -142,6 +150,20 @@ const withoutSchoolHire: [Record<string, Declared | null>, string][] = [
 for (const [changes, message] of withoutSchoolHire)
   test(`the month stops over ${Object.keys(changes)}`, () =>
     assert.throws(() => split([], changes), { message }))
+
+test("only where a kind has no row for the unit's share, the clerk is warned", () => {
+  const warn = (changes: Record<string, Declared | null>) =>
+    warnOfMissingUnitShare(declare([], changes), '2025-03', '社保.xlsx')
+  const withoutPension = { '机关事业单位养老(单位缴纳)': null }
+  assert.match(warn(withoutPension)[0], /^社保文件“社保.xlsx”里，机关事业单位基本养老保险只有个人/)
+  const right = {
+    '职业年金(单位缴纳)': null,
+    '失业保险(单位缴纳)': { amount: 0 },
+    '基本医疗(单位缴纳)': null,
+    '医疗保险(含生育)（单位承担）': { amount: 740 },
+  }
+  assert.deepEqual(warn(right), [])
+})
 
 test('what the school-hired staff pay is taken off every declared amount', () => {
   const { schoolHire } = split([schoolRow()])

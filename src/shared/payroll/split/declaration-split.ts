@@ -107,7 +107,7 @@ function findActiveOnlyProblem(declaration: SocialItemAggregates, basis: Persona
     return `医疗个人合计申报${declared}元，在职${active}元，差${(declared - active).toFixed(2)}元`
   for (const [kind, amount] of Object.entries(basis.personal))
     if (differ(declaration.get(insuranceKind(kind).key)?.personal ?? 0, amount))
-      return `${kind}个人申报与在职${amount}元不一致或缺行`
+      return `${insuranceKind(kind).label}个人申报与在职${amount}元不一致或缺行`
   return undefined
 }
 
