@@ -191,7 +191,9 @@ test('different kinds of income of one person add up, and nobody is left out by 
   )
 
   const others: [second: Cell[][], refusal?: RegExp][] = [
-    [[header, bonus], /工作表“奖金”里还有在职人员 1 的“全年一次性奖金”个税.*会漏扣/],
+    [[header, bonus], /1 的“全年一次性奖金”个税在个税文件的工作表“奖金”里，不在/],
+    [[header, line('2', '正常工资薪金', 5)], /2 的“工资薪金”个税在/],
+    [[header, line('2', '正常工资薪金', -5), line('1', '全年一次性奖金收入', -5)]],
     [[header, line('1', '正常工资薪金所得', 10)]],
     [[header, line('1', '全年一次性奖金收入', 900, 202501)]],
     [[header, line('3', '全年一次性奖金收入', 900)]],

@@ -46,31 +46,33 @@ export function rowOfLine({ idCard, name, taxAmount, rowNumber }: TaxLine): TaxF
   return { idCard, name, taxAmount, rowNumber }
 }
 
-/** Why the list in use would leave some of the regular staff's tax unpaid; nothing when it has all. */
+/**
+ * Why the list in use may leave some of the regular staff's tax unpaid; nothing when it has all. Only people
+ * know whether it should: the other list may be an old one, with a line that was a mistake.
+ */
 export function findTaxLeftOut(
-  { incomeItems }: Pick<ParsedTaxFile, 'incomeItems'>,
+  { rows, incomeItems }: Pick<ParsedTaxFile, 'rows' | 'incomeItems'>,
   others: readonly FurtherTaxList[],
   regularIdCards: readonly string[],
   month: string,
 ): string | undefined {
-  if (!incomeItems.length) return undefined
   const regular = new Set(regularIdCards)
+  const listed = new Set(rows.map(({ idCard }) => idCard))
+  const isInUse = ({ idCard, incomeItem }: TaxLine) =>
+    listed.has(idCard) && (!incomeItem || !incomeItems.length || incomeItems.includes(incomeItem))
   for (const { place, lines } of others) {
     const leftOut = lines.filter(
       (line) =>
-        line.taxAmount &&
+        line.taxAmount > 0 &&
         line.month === month &&
-        line.incomeItem &&
         regular.has(line.idCard) &&
         !FEES.test(line.incomeItem) &&
-        !incomeItems.includes(line.incomeItem),
+        !isInUse(line),
     )
-    const [items, names] = [
-      distinct(leftOut.map(({ incomeItem }) => incomeItem)),
-      distinct(leftOut.map(({ name }) => name)),
-    ]
+    const items = distinct(leftOut.map(({ incomeItem }) => incomeItem)).filter(Boolean)
+    const names = distinct(leftOut.map(({ name }) => name))
     if (leftOut.length)
-      return `${place}里还有在职人员 ${listNames(names)} 的“${items.join('、')}”个税，正在使用的个税清单里没有这一项，会漏扣。请把本期的所有个税行（劳务报酬、稿酬、特许权使用费除外）放进同一张清单，把其余个税文件移出“数据导入”文件夹，然后重试`
+      return `${listNames(names)} 的${items.length ? `“${items.join('、')}”` : ''}个税在${place}里，不在正在使用的个税清单里。该扣的，请把本期要从工资里扣的个税行都放进同一张清单；不该扣的（例如那是更正前的旧清单），不要放进去。再把其余的个税清单删去或移出“数据导入”文件夹，然后重试`
   }
   return undefined
 }
