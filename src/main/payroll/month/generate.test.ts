@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { after, beforeEach, test } from 'node:test'
 import { read } from '@e965/xlsx'
@@ -198,7 +198,18 @@ const refusals: [string, (input: MonthlyPayrollInput) => unknown, RegExp][] = [
       writeFileSync(input.taxWorkbookPath ?? '', workbookBytes({ 税款计算: rows }))
       await core.sql('UPDATE 在职工资 SET 补扣工资 = 15')
     },
-    /王文华 的补扣工资是 15.00 元，个税文件中此人的税额是 0.00 元。.*改为 0，.*差额 -15.00/,
+    /个税文件中没有 王文华（15.00 元），「在职工资」的补扣工资里却有.*差额 -15.00/,
+  ],
+  [
+    'somebody whom only an earlier tax file has',
+    (input) => {
+      const earlier = `${input.taxWorkbookPath}.xlsx`
+      renameSync(input.taxWorkbookPath ?? '', earlier)
+      const rows = taxRows(inventSchool()).toSpliced(1, 1)
+      writeFileSync(input.taxWorkbookPath ?? '', workbookBytes({ 税款计算: rows }))
+      Object.assign(input, { furtherTaxWorkbookPaths: [earlier] })
+    },
+    /王文华 的.*在文件“个税计算表.xlsx.xlsx”里，不在.*该扣的，.*；不该扣的/,
   ],
   [
     'negative back pay',

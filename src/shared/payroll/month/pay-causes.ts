@@ -50,15 +50,33 @@ export function whosePayDiffers(
   resolveIdCard: (idCard: string) => string,
 ): string | undefined {
   const stored = new Map(tablePeople.map((person) => [person.idCard, payOf(person)]))
-  for (const person of activePeople) {
-    const [pay, storedPay] = [payOf(person), stored.get(resolveIdCard(person.idCard))]
-    if (storedPay !== undefined && Math.abs(pay - storedPay) > MOST_ROUNDING)
-      return `${person.name} 的实发合计在工资表中是 ${money(pay)}，在「在职工资」中是 ${money(storedPay)}`
-  }
+  const differing = activePeople.flatMap(({ idCard, name, values }) => {
+    const [pay, storedPay] = [payOf({ values }), stored.get(resolveIdCard(idCard))]
+    return storedPay !== undefined && Math.abs(pay - storedPay) > MOST_ROUNDING
+      ? { name, pay, storedPay, tax: roundMoney(values.当月个人所得税) }
+      : []
+  })
+  // The tax of everybody on the list stands in both.
+  const unlisted = differing.filter(
+    ({ pay, storedPay, tax }) => Math.abs(storedPay - pay - tax) <= MOST_ROUNDING,
+  )
+  if (unlisted.length) return explainUnlistedTax(unlisted, '工资表的个税列')
+  const [first] = differing
+  if (first)
+    return `${first.name} 的实发合计在工资表中是 ${money(first.pay)}，在「在职工资」中是 ${money(first.storedPay)}`
   const difference = active.实发工资合计 - sumOfPeople(tablePeople, '实发合计')
   return roundMoney(difference) && Math.abs(difference) <= MOST_ROUNDING * activePeople.length
     ? '工资表的公式算出了不足一分的零头，每人发到分，加起来就和合计不同。请把工资表中计算金额的公式改为 ROUND(…, 2)，保存后重试'
     : undefined
+}
+
+/** What an earlier list, last month's workbook or somebody's hand has left there. */
+export function explainUnlistedTax(
+  people: readonly { name: string; tax: number }[],
+  place: '工资表的个税列' | '「在职工资」的补扣工资',
+): string {
+  const held = people.map(({ name, tax }) => `${name}（${money(tax)} 元）`)
+  return `个税文件中没有 ${held.join('、')}，${place}里却有这些金额。该扣个税的，请换用包含所有人的个税文件；没有款项要扣的，请把他们的金额改为 0。然后重新点“工资报账”`
 }
 
 /** Such an amount counts in the totals but has no account to go to. */

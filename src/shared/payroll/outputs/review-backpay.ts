@@ -3,6 +3,7 @@
 import { normalizeIdCardKey } from '../../identity.ts'
 import { formatMoneyZh, parseNumberLoose, roundMoney, sumMoney } from '../../money.ts'
 import { toTrimmedText } from '../../text.ts'
+import { explainUnlistedTax } from '../month/pay-causes.ts'
 import { regularTaxRows, type SalaryWorkbookPerson, type TaxFileRow } from '../sources/sources.ts'
 import { resolvePersonByIdentity } from '../tables/identity-review.ts'
 import { indexPeopleByName } from '../tables/salary-people.ts'
@@ -74,7 +75,7 @@ function explainSigns(input: ReviewInput): Finding[] {
     ),
     ...explain(
       (row) => backpayAmount(row, 'taxDeduction') > 0,
-      '的个税是负数（退税），不能随工资报账办理。请核实退税凭据并另行办理，换用不含退税的个税文件后重新生成。',
+      '的个税是负数（退税），不能随工资报账办理。请核实退税凭据并另行办理，换用不含退税的个税文件；「在职工资」的补扣工资还是负数的，请改为 0。然后重新生成。',
     ),
   ]
 }
@@ -179,6 +180,12 @@ function whoseTaxDiffers(input: ReviewInput, declared: readonly TaxFileRow[]): s
     declared.map(({ idCard, taxAmount }) => [input.resolveIdCard(idCard), taxAmount]),
   )
   const { arrears, people } = readBackpay(input)
+  const listed = new Set(input.tax?.rows.map(({ idCard }) => input.resolveIdCard(idCard)))
+  const unlisted = backpayRowsOf(input)
+    .filter((row) => !listed.has(idCardOf(row)) && !arrears.has(idCardOf(row)))
+    .map((row) => ({ name: nameOf(row), tax: deducted(row, 'taxDeduction') }))
+    .filter(({ tax }) => tax)
+  if (unlisted.length) return explainUnlistedTax(unlisted, '「在职工资」的补扣工资')
   for (const row of backpayRowsOf(input)) {
     const idCard = idCardOf(row)
     const [tax, late] = [taxes.get(idCard) ?? 0, arrears.get(idCard) ?? 0]
