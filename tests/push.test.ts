@@ -172,6 +172,16 @@ test('a push without change in anybody’s pay finds the salary in review, and e
   )
   assert.equal(portal.of(voucherImport).lines.length, voucherRows?.length)
   assert.equal(pendingPayments().length, otherPayments + Number(paymentRows?.length))
+
+  await press('工资业务')
+  await press('全部推送')
+  await see('这条记录的推送和工资送审都已完成')
+  const marker = join(app.instance.userDataRoot, 'last-business-restore.json')
+  writeFileSync(marker, JSON.stringify({ restoredAt: '2025-03-11T08:00:00Z' }))
+  await press('全部推送')
+  await see(/^本机恢复过备份：.*没有送审的请手工送审/s)
+  await press('知道了')
+  rmSync(marker)
 })
 
 test('a run without the tax that lies ready, with other pay than was reviewed and an old payee is asked about', async () => {

@@ -1,11 +1,11 @@
 import { sumMoney } from '../../shared/money.ts'
-import { formatPeriodZh, type Period, periodOfDate } from '../../shared/periods.ts'
+import { describeUnknownReview } from '../../shared/payroll/runs/reviewed-pay.ts'
+import { periodOfDate, previousPayrollPeriod } from '../../shared/periods.ts'
 import { failedSalarySummary, type LocalSalarySummary } from '../../shared/portal/local-summary.ts'
 import { messageOf } from '../../shared/text.ts'
 import { now } from '../app/clock.ts'
 import { getDatabaseSync } from '../app/database/index.ts'
-import { arePushesKnown, nameRestoredPc } from '../app/restore-marker/index.ts'
-import { listRunsOfMonth, remarkOnReviewedPay } from '../payroll/runs/index.ts'
+import { adviseAfterRestore, listRunsOfMonth, remarkOnReviewedPay } from '../payroll/runs/index.ts'
 import {
   aggregateActiveSalary,
   sumActiveTransportAllowanceBatch002,
@@ -48,11 +48,11 @@ function summarizeCurrentRun() {
       run.survivorActualPay,
       run.retiredHousingActualPay,
     ]),
-    reviewedPayRemark: remarkOnReviewedPay(getDatabaseSync(), run) ?? remarkOnForgottenReview(run),
+    reviewedPayRemark:
+      remarkOnReviewedPay(getDatabaseSync(), run) ??
+      adviseAfterRestore(run) ??
+      describeUnknownReview(run),
+    // What was pushed last month is in this month's pay too.
+    restoreAdvice: adviseAfterRestore(previousPayrollPeriod(run)),
   }
-}
-
-function remarkOnForgottenReview(month: Period): string | undefined {
-  if (arePushesKnown(month)) return undefined
-  return `${nameRestoredPc()}恢复过备份，${formatPeriodZh(month)}工资可能已经送审，只是本机没有记录。请到一体化查看：已送审且金额都对的，无需再送审；有人的金额与现在不同的，请先撤回该月工资，再推送工资并送审，否则仍按原来送审的金额发放。`
 }

@@ -138,6 +138,7 @@ const CLOSELY_GUARDED: Partial<Record<Permission, string[]>> = {
   ],
 }
 const UNAUDITED = [
+  'monthly-payroll:advise-on-review',
   'monthly-payroll:describe-portal-records',
   'monthly-payroll:explain-newer-sources',
   'monthly-payroll:list-backpay-remarks',

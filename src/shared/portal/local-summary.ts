@@ -5,8 +5,10 @@ export interface LocalSalarySummary {
   message?: string
   /** Of the current month's run; 0 without one. */
   actualPayTotal: number
-  /** Why the pay in review is not, or may not be, that of this run. Absent before any has gone there, empty when it is. */
+  /** Why the pay in review is not, or may not be, that of this run; empty when it is. */
   reviewedPayRemark?: string
+  /** After a restore: why the portal may hold other amounts that no push will correct. */
+  restoreAdvice?: string
   traffic002Total: number
   activeTraffic001Total?: number
   /** By batch code. */

@@ -20,6 +20,11 @@ interface PushItem {
   /** Only on steps of a monthly payroll run. */
   runId?: number
   pushTarget?: PushTarget
+  /**
+   * Only of 全部推送: what its end has to say of the month's review. Worked out before it, as a push that
+   * finds the salary in review notes that as a new review.
+   */
+  reviewAdvice?: string
 }
 
 export interface InsurancePushItem extends PushItem {

@@ -41,6 +41,15 @@ export const payrollRunsRequests = {
       sensitiveLevel: 'sensitive',
     },
   ),
+  /** What 全部推送 leaves to the clerk of the run's review. */
+  adviseOnMonthlyPayrollReview: request<(runId: number) => string | null>(
+    'monthly-payroll:advise-on-review',
+    {
+      module: 'payroll',
+      permission: 'payroll.submit',
+      sensitiveLevel: 'internal',
+    },
+  ),
   /** What must be deleted in the portal before the run's month is pushed again. */
   describeMonthlyPayrollPortalRecords: request<(runId: number) => PortalRecords>(
     'monthly-payroll:describe-portal-records',

@@ -272,8 +272,9 @@ test('after a restore in the month, all salaries are to be compared in the porta
   for (const restoredAt of ['2025-02-20T08:00:00.000Z', '2025-03-05T08:00:00.000Z']) {
     writeFileSync(marker, JSON.stringify({ restoredAt }))
     const { result } = await generateMonth(core, input)
-    const { reviewedPayRemark } = await core.request('salary-quota-match:local-summary')
-    const said = [...result.warnings, reviewedPayRemark]
+    const summary = await core.request('salary-quota-match:local-summary')
+    assert.match(summary.restoreAdvice ?? '', /恢复过备份/)
+    const said = [...result.warnings, summary.reviewedPayRemark]
     remarks.push(said.filter((text) => text?.includes('恢复过备份')).length)
   }
   rmSync(marker)

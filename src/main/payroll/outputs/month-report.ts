@@ -23,6 +23,7 @@ import {
 } from '../../../shared/payroll/outputs/report.ts'
 import { runPayrollAutoReview } from '../../../shared/payroll/outputs/review.ts'
 import { listUnsentChanges } from '../../../shared/payroll/outputs/unsent-changes.ts'
+import { describeForgottenPushes } from '../../../shared/payroll/runs/reviewed-pay.ts'
 import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import {
@@ -75,9 +76,6 @@ import { listPreviousMonthPushReminders } from './push-reminders.ts'
 
 export type MonthReport = Awaited<ReturnType<typeof buildMonthReport>>
 type StoredMonth = ReturnType<typeof readStoredMonth>
-
-const FORGOTTEN_SALARY_PUSHES =
-  '恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对；工资已送审而需要更正的，请先撤回'
 
 /** Writes nothing. Without an authoritative workbook the month is an integrated one. */
 export async function buildMonthReport(sources: MonthSources) {
@@ -235,7 +233,7 @@ function warnOfWrongPay(
     // A workbook states itself what those in 其他工资 are paid.
     ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
     ...listBackpayRemarks(period, sheets, uploads.backpay),
-    ...(arePushesKnown(period) ? [] : [nameRestoredPc() + FORGOTTEN_SALARY_PUSHES]),
+    ...(arePushesKnown(period) ? [] : [describeForgottenPushes(nameRestoredPc())]),
     ...listUnsentChanges(cache, sealed, uploads.salary),
   ]
 }

@@ -27,7 +27,7 @@ export {
   noteBackpayByHand,
   wasBackpayCutOff,
 } from './push-results.ts'
-export { remarkOnReviewedPay } from './reviewed-pay.ts'
+export { adviseAfterRestore, remarkOnReviewedPay } from './reviewed-pay.ts'
 export { salaryImportHeaders } from './salary-import-headers.ts'
 export {
   findMonthlyPayrollSourceSalaryOriginalPath,

@@ -10,6 +10,7 @@ import {
   updateMonthlyPayrollPushStatus,
   updateMonthlyPayrollReviewStatus,
 } from './push-status.ts'
+import { adviseOnReviewLeftOut } from './reviewed-pay.ts'
 import { deleteMonthlyPayrollRun } from './store.ts'
 
 export function registerPayrollRunsIpc() {
@@ -24,6 +25,7 @@ export function registerPayrollRunsIpc() {
     assertMonthlyPayrollRunPushable(Number(id)),
   )
   handle(requests.describeMonthlyPayrollPortalRecords, (id) => describePortalRecords(Number(id)))
+  handle(requests.adviseOnMonthlyPayrollReview, (id) => adviseOnReviewLeftOut(Number(id)))
   handle(requests.updateMonthlyPayrollPushStatus, (id, target, status) =>
     updateMonthlyPayrollPushStatus(Number(id), target, status),
   )

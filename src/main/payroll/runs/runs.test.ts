@@ -9,6 +9,7 @@ import {
 } from '../../../../tests/support/payroll-runs.ts'
 import { inventIdCard, storeSchool } from '../../../../tests/support/school.ts'
 import { storeSchoolHiredMonth } from '../../../../tests/support/school-hired.ts'
+import { periodOfDate } from '../../../shared/periods.ts'
 import { insertRow, type Row } from '../../app/database/index.ts'
 import { appInstance } from '../../app/instance/index.ts'
 import { markBusinessDataRestored } from '../../app/restore-marker/index.ts'
@@ -22,7 +23,7 @@ import { listMonthlyPayrollRunListItems } from './list.ts'
 import { describePortalRecords } from './portal-records.ts'
 import { listPeriodPushFileResults, recordMonthlyPayrollPushFileResult } from './push-results.ts'
 import { assertMonthlyPayrollRunPushable, updateMonthlyPayrollPushStatus } from './push-status.ts'
-import { remarkOnReviewedPay } from './reviewed-pay.ts'
+import { adviseOnReviewLeftOut, remarkOnReviewedPay } from './reviewed-pay.ts'
 import {
   deleteMonthlyPayrollRun,
   findMonthlyPayrollSourceSalaryOriginalPath,
@@ -212,6 +213,21 @@ for (const [name, reviewed, remark] of reviews)
     if (remark) assert.ok(said?.startsWith(`2023年3月工资${remark}`), said)
     else assert.equal(said, remark)
   })
+
+test('a full push leaves another month’s review to the clerk, and one from before a restore', () => {
+  mkdirSync(appInstance().userDataRoot, { recursive: true })
+  markBusinessDataRestored(new Date(2024, 5, 15))
+  const advise = (year: number, month: number, salary_reviewed_at?: string) => {
+    const review = salary_reviewed_at && { salary_review_status: 'success', salary_reviewed_at }
+    return adviseOnReviewLeftOut(storeRun({ year, month, ...review }))
+  }
+  const { year, month } = periodOfDate(new Date())
+  assert.equal(advise(year, month), null)
+  assert.match(advise(2024, 7) ?? '', /^程序只自动送审当月工资。2024年7月工资还没有送审的/)
+  assert.equal(advise(2024, 8, '2024-08-10T01:00:00.000Z'), null)
+  assert.match(advise(2024, 5, '2024-05-10T01:00:00.000Z') ?? '', /^本机恢复过备份：/)
+  assert.equal(advise(2024, 6, '2024-06-20T01:00:00.000Z'), null)
+})
 
 test('a failed push keeps the time of the last success', async () => {
   const id = storeRun()

@@ -2,7 +2,7 @@
 
 import { distinct } from '../../lists.ts'
 import { formatMoneyZh, parseNumberLoose, sameCents, sumMoney } from '../../money.ts'
-import { formatPeriodZh } from '../../periods.ts'
+import { formatPeriodZh, type Period } from '../../periods.ts'
 import type { NetPay } from '../outputs/report.ts'
 import { groupCurrentRowsByPerson, type SalaryTableRowsCache } from '../tables/salary-people.ts'
 import type { MonthlyPayrollRun } from './runs.ts'
@@ -28,6 +28,21 @@ export function describeReviewedPay(run: PaidRun, reviewed: PaidRun): string {
   const change = describeChange(run, reviewed)
   if (!change) return ''
   return `${formatPeriodZh(run)}工资${change}。请先到一体化撤回该月工资，再推送并送审；不撤回，一体化仍按原来送审的金额发放。`
+}
+
+/** What was pushed between the making of a backup and its restore is known nowhere here. */
+export function describeForgottenPushes(restoredPc: string): string {
+  return `${restoredPc}恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对；工资已送审而需要更正的，请先撤回`
+}
+
+/** Where the portal has no salary left to review, and nobody here knows of a review. */
+export function describeUnknownReview(month: Period): string {
+  return `${formatPeriodZh(month)}工资可能已经送审。请到一体化查看：已送审且金额都对的，无需再送审；有人的金额与现在不同的，请先撤回该月工资，再推送工资并送审，否则仍按原来送审的金额发放。`
+}
+
+/** The program sends to review only what it pays in the month itself. */
+export function describeReviewByHand(month: Period): string {
+  return `${formatPeriodZh(month)}工资还没有送审的，请在各项推送都成功后到一体化手工送审；已送审而有人的金额与现在不同的，请先撤回，重新推送工资，再手工送审。`
 }
 
 function describeChange(run: PaidRun, reviewed: PaidRun) {

@@ -115,6 +115,7 @@ interface PushOptions {
   request?: PortalPushPipelineRequest
   actualPayTotal?: number
   reviewedPayRemark?: string
+  restoreAdvice?: string
   /** What the core answers to its first write-backs. */
   refusals?: string[]
   /** A write-back that the core can never store. */
@@ -128,7 +129,7 @@ interface PushOptions {
 /** Answers what was written back, and the boxes that were shown. */
 async function push(items: PortalPushItem[], options: PushOptions = {}) {
   const { request, refusals = [], unstorable, remarks = [] } = options
-  const { actualPayTotal, reviewedPayRemark } = options
+  const { actualPayTotal, reviewedPayRemark, restoreAdvice } = options
   const written: string[] = []
   const alerts: string[] = []
   async function write(text: string) {
@@ -142,7 +143,7 @@ async function push(items: PortalPushItem[], options: PushOptions = {}) {
     core: {
       getUnitSettings: async () => SCHOOL_UNIT,
       getSalaryQuotaMatchLocalSummary: async () =>
-        ({ ok: true, actualPayTotal, reviewedPayRemark }) as never,
+        ({ ok: true, actualPayTotal, reviewedPayRemark, restoreAdvice }) as never,
       listMonthlyPayrollBackpayRemarks: async () => remarks,
       updateMonthlyPayrollPushStatus: (_id, target, status) => write(`${target} ${status}`),
       updateMonthlyPayrollReviewStatus: (_id, status) => write(`review ${status}`),
@@ -284,6 +285,8 @@ test('a push that leaves back pay unsettled ends with a box that says so', async
   for (const [items, options, said] of ends)
     assert.match((await push(items, { ...options, remarks })).said, said)
   assert.equal((await push([insurance], { remarks })).said, '')
+  const advised = { ...insurance, reviewAdvice: '请手工送审' }
+  assert.match((await push([advised])).said, /^一体化推送完成：全部 1 项成功\n\n请手工送审$/)
 })
 
 test('a step waits for a busy core, and is not sent unless a trace of it is stored', async () => {
@@ -351,6 +354,11 @@ test('the salary goes to review only within a cent of the unit’s own total', a
   )
   const stopped = await push([], { request: fullAuto, actualPayTotal: 11_200.02 })
   assert.match(stopped.said, /差额：-0\.02$/)
+  const restored = { actualPayTotal: 11_200.02, restoreAdvice: '恢复过备份' }
+  assert.match(
+    (await push([], { request: fullAuto, ...restored })).said,
+    /差额：-0\.02\n\n恢复过备份$/,
+  )
   assert.deepEqual(portal.received('reCalculateSalaryNew'), [])
   const sent = await push([], { request: fullAuto, actualPayTotal: 11_200.01 })
   assert.deepEqual(

@@ -42,7 +42,8 @@ export async function runPortalPushQueue(
     else {
       const results = await runSteps(run, items, { stopsAtFailure: false, unresolved })
       const salary = items.find(({ pushTarget }) => pushTarget === 'salary')
-      summarize(run, results, await readBackpayRemark(run, salary?.runId))
+      const remark = await readBackpayRemark(run, salary?.runId)
+      summarize(run, results, joinParts(remark, adviceOf(items)))
     }
   } catch (error) {
     around.log('err', '停止', `全自动流水线停止：${messageOf(error)}`)
@@ -118,7 +119,8 @@ async function runPipeline(
   if (failed) return alertStop(run, stopMessageOf(failed), request)
 
   const isSentBefore = await runFullAutoReviewStage(run, request, items.length > 0)
-  const remark = await readBackpayRemark(run, request.runId)
+  const advice = request.skipSendReview || isSentBefore ? adviceOf(items) : ''
+  const remark = joinParts(await readBackpayRemark(run, request.runId), advice)
   const say = (line: string, message: string) => {
     run.log('ok', '完成', line)
     announceEnd(run, message, remark)
@@ -168,7 +170,7 @@ function adviseOnRepeat(failed: readonly StepResult[]): string {
 }
 
 function announceEnd({ toast, alert }: PushRun, message: string, remark: string) {
-  if (remark) alert('warning', '推送已结束，补发工资还要处理', joinParts(message, remark))
+  if (remark) alert('warning', '推送已结束，工资还要处理', joinParts(message, remark))
   else toast('success', message)
 }
 
@@ -192,6 +194,10 @@ async function readBackpayRemark(around: PushSurroundings, runId?: number): Prom
     around.log('warn', '状态核实', `未能核对补发工资：${messageOf(error)}`)
     return ''
   }
+}
+
+function adviceOf(items: readonly PortalPushItem[]): string {
+  return items.find(({ reviewAdvice }) => reviewAdvice)?.reviewAdvice ?? ''
 }
 
 function joinParts(...parts: string[]) {

@@ -23,6 +23,9 @@ const NO_FILE_WARNINGS: Record<PushTarget, string> = {
   insurance: '该记录没有保险导入文件可推送',
   voucher: '该记录没有凭证文件可推送',
 }
+const ALL_DONE =
+  '这条记录的推送和工资送审都已完成，无需再全部推送；要重推某一项请用对应的单项推送按钮'
+const REPEAT_SINGLY = '补发工资也请核对；保险、凭证不对的，请用对应的单项推送按钮重推。'
 
 type HandOff = Parameters<typeof enqueuePortalPush>
 type Preparation = (
@@ -69,13 +72,12 @@ async function prepareFullPush(
   const skipped = targets.filter((target) => run[`${target}PushStatus`] === 'success')
   const pending = targets.filter((target) => !skipped.includes(target))
   const skipSendReview = run.salaryReviewStatus === 'success'
+  const reviewAdvice = (await salaryApi.adviseOnMonthlyPayrollReview(run.id)) ?? ''
   if (!pending.length && skipSendReview) {
     const oldAmounts = await salaryApi.explainNewerMonthlyPayrollSources(run.id)
-    if (oldAmounts) return void (await showNotice('warning', '没有推送', oldAmounts, '知道了'))
-    return void showToast(
-      'info',
-      '这条记录的推送和工资送审都已完成，无需再全部推送；要重推某一项请用对应的单项推送按钮',
-    )
+    const toDo = oldAmounts || (reviewAdvice && `${reviewAdvice}\n${REPEAT_SINGLY}`)
+    if (toDo) return void (await showNotice('warning', '没有推送', toDo, '知道了'))
+    return void showToast('info', ALL_DONE)
   }
   if (!(await confirmRunPushable(run, runsOfMonth, pending))) return undefined
   if (skipped.length) log(`${targetNames(skipped)}已推送成功，本次自动跳过（重推请用单项推送按钮）`)
@@ -83,10 +85,13 @@ async function prepareFullPush(
 
   const steps = await buildPushSteps(run, pending)
   if (!steps) return undefined
-  const { items, hints } = steps
+  const { hints } = steps
+  const items = steps.items.map((item) => ({ ...item, reviewAdvice }))
   hints.push(...skipped.map((target) => `${PUSH_TARGET_NAMES[target]}已推送-跳过`))
   if (!samePeriod(run, periodOfDate(new Date()))) {
-    log('不是当月，只推送文件；工资送审只能在当月做')
+    log('不是当月，只推送文件，不自动送审工资')
+    if (!items.length && reviewAdvice)
+      return void (await showNotice('warning', '没有推送', reviewAdvice, '知道了'))
     return [items, hints, '全部推送']
   }
   if (!run.insuranceImportPath) {

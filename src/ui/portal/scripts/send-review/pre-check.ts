@@ -1,7 +1,10 @@
 import { formatMoneyZh, roundCents, sumMoney, toCents } from '../../../../shared/money.ts'
 import type { LocalSalarySummary } from '../../../../shared/portal/local-summary.ts'
 
-type Figures = Pick<LocalSalarySummary, 'ok' | 'message' | 'actualPayTotal' | 'traffic002Total'>
+type Figures = Pick<
+  LocalSalarySummary,
+  'ok' | 'message' | 'actualPayTotal' | 'traffic002Total' | 'restoreAdvice'
+>
 
 /**
  * Holds what is pending in batch 001 against the month's run; one cent may be missing or over.
@@ -36,6 +39,7 @@ export function preflightReview(summary: Figures, pending001: number, pending002
     `${isAlone ? otherName : '002数币批次金额'}：${formatMoneyZh(other)}`,
     `${isAlone ? '只送审工资时' : ''}应满足：001工资 = 历史实发合计 − ${otherName} = ${formatMoneyZh(expected)}`,
     `差额：${formatMoneyZh(differenceCents / 100)}`,
+    ...(summary.restoreAdvice ? ['', summary.restoreAdvice] : []),
   ]
   throw new Error(lines.join('\n'))
 }
