@@ -24,7 +24,7 @@ const NO_FILE_WARNINGS: Record<PushTarget, string> = {
   voucher: '该记录没有凭证文件可推送',
 }
 const ALL_DONE =
-  '这条记录的推送和工资送审都已完成，无需再全部推送；要重推某一项请用对应的单项推送按钮'
+  '这条记录的推送和工资送审都已完成，无需再全部推送；要重推某一项请用对应的单项推送按钮。工资已撤回或被退回的，请到一体化重新送审'
 const REPEAT_SINGLY = '补发工资也请核对；保险、凭证不对的，请用对应的单项推送按钮重推。'
 
 type HandOff = Parameters<typeof enqueuePortalPush>
