@@ -20,7 +20,7 @@ export function remarkOnReviewedPay(db: Connection, run: MonthlyPayrollRun): str
 /** Nothing where all that was pushed in the month is known here. */
 export function adviseAfterRestore(month: Period): string | undefined {
   if (arePushesKnown(month)) return undefined
-  return `${describeForgottenPushes(nameRestoredPc())}。恢复时误丢的工资变动，请先补录。都对以后，没有送审的请手工送审，已送审的无需再送审。`
+  return `${describeForgottenPushes(nameRestoredPc())}。金额都对以后，没有送审的请手工送审，已送审的无需再送审。`
 }
 
 /** What 全部推送 leaves to the clerk: another month's review, and one that a restore has put in doubt. */

@@ -32,7 +32,7 @@ export function describeReviewedPay(run: PaidRun, reviewed: PaidRun): string {
 
 /** What was pushed between the making of a backup and its restore is known nowhere here. */
 export function describeForgottenPushes(restoredPc: string): string {
-  return `${restoredPc}恢复过备份：在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对；工资已送审而需要更正的，请先撤回`
+  return `${restoredPc}恢复过备份：恢复时误丢的工资变动和单位信息，请先在程序里补录。在备份之后、恢复之前推送的工资和住房补贴，本机没有记录，再次推送也不会更正。请到一体化逐人核对，已不在工资表中的人员也要核对；工资已送审而需要更正的，请先撤回`
 }
 
 /** Where the portal has no salary left to review, and nobody here knows of a review. */
