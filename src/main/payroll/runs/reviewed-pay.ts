@@ -1,10 +1,10 @@
 import {
   describeForgottenPushes,
-  describeReviewByHand,
   describeReviewedPay,
+  REVIEW_BY_HAND,
 } from '../../../shared/payroll/runs/reviewed-pay.ts'
 import type { MonthlyPayrollRun } from '../../../shared/payroll/runs/runs.ts'
-import { type Period, periodOfDate, samePeriod } from '../../../shared/periods.ts'
+import { formatPeriodZh, type Period, periodOfDate, samePeriod } from '../../../shared/periods.ts'
 import { now } from '../../app/clock.ts'
 import { type Connection, getDatabaseSync } from '../../app/database/index.ts'
 import { arePushesKnown, nameRestoredPc, readRestoredAt } from '../../app/restore-marker/index.ts'
@@ -33,7 +33,7 @@ export function adviseOnReviewLeftOut(runId: number): string | null {
     return (isInDoubt && adviseAfterRestore(run)) || null
   }
   if (samePeriod(run, periodOfDate(now()))) return null
-  return `程序只自动送审当月工资。${adviseAfterRestore(run) ?? describeReviewByHand(run)}`
+  return `${formatPeriodZh(run)}不是本月，程序不会自动送审该月工资。${adviseAfterRestore(run) ?? REVIEW_BY_HAND}`
 }
 
 /** Mostly an outdated one: the next generation makes a run that has not been reviewed yet. */

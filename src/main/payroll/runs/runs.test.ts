@@ -223,7 +223,7 @@ test('a full push leaves another month’s review to the clerk, and one from bef
   }
   const { year, month } = periodOfDate(new Date())
   assert.equal(advise(year, month), null)
-  assert.match(advise(2024, 7) ?? '', /^程序只自动送审当月工资。2024年7月工资还没有送审的/)
+  assert.match(advise(2024, 7) ?? '', /^2024年7月不是本月，.*还没有送审的/)
   assert.equal(advise(2024, 8, '2024-08-10T01:00:00.000Z'), null)
   assert.match(advise(2024, 5, '2024-05-10T01:00:00.000Z') ?? '', /^本机恢复过备份：/)
   assert.equal(advise(2024, 6, '2024-06-20T01:00:00.000Z'), null)

@@ -27,7 +27,7 @@ export async function listScopeWarnings(
     workbookPath && (await warnOfTitle(period, workbookPath)),
     workbookPath && isLeftOpen && (await warnOfOtherWorkbook(period, workbookPath)),
     isLeftOpen &&
-      `${formatPeriodZh(period)}还没有月结，本次重新生成这个月的报账：报表和凭证的日期是${period.month}月${lastDayOf(payrollPeriodKey(period))}日。程序只自动送审当月工资。`,
+      `${formatPeriodZh(period)}还没有月结，本次重新生成这个月的报账：报表和凭证的日期是${period.month}月${lastDayOf(payrollPeriodKey(period))}日。程序不会自动送审这个月的工资。`,
   ]
   return warnings.filter((warning) => typeof warning === 'string')
 }

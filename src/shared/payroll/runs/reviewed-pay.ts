@@ -7,6 +7,10 @@ import type { NetPay } from '../outputs/report.ts'
 import { groupCurrentRowsByPerson, type SalaryTableRowsCache } from '../tables/salary-people.ts'
 import type { MonthlyPayrollRun } from './runs.ts'
 
+/** Of a month that the program does not send there itself. */
+export const REVIEW_BY_HAND =
+  '还没有送审的，请在各项推送都成功后到一体化手工送审；已送审而有人的金额与现在不同的，请先撤回，重新推送工资，再手工送审。'
+
 type PaidRun = Pick<MonthlyPayrollRun, 'year' | 'month' | 'actualPay' | 'reportSnapshot'>
 
 export function listNetPays(tables: SalaryTableRowsCache): NetPay[] {
@@ -38,11 +42,6 @@ export function describeForgottenPushes(restoredPc: string): string {
 /** Where the portal has no salary left to review, and nobody here knows of a review. */
 export function describeUnknownReview(month: Period): string {
   return `${formatPeriodZh(month)}工资可能已经送审。请到一体化查看：已送审且金额都对的，无需再送审；有人的金额与现在不同的，请先撤回该月工资，再推送工资并送审，否则仍按原来送审的金额发放。`
-}
-
-/** The program sends to review only what it pays in the month itself. */
-export function describeReviewByHand(month: Period): string {
-  return `${formatPeriodZh(month)}工资还没有送审的，请在各项推送都成功后到一体化手工送审；已送审而有人的金额与现在不同的，请先撤回，重新推送工资，再手工送审。`
 }
 
 function describeChange(run: PaidRun, reviewed: PaidRun) {
