@@ -126,6 +126,7 @@ test('one notice stays: what the last sync has left to do', async () => {
   await page.getByRole('dialog', { name: '自动同步需要处理' }).waitFor()
   await page.keyboard.press('Escape')
   await page.locator('nav button:focus').waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await notice.locator('.el-alert__close-btn').click()
   await notice.waitFor({ state: 'detached' })
   assert.equal(await page.getByRole('dialog').count(), 0)
