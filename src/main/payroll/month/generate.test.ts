@@ -265,6 +265,18 @@ test('who is paid twice is named first: as active and retired, or one subsidy in
   )
 })
 
+for (const [mode, place] of [
+  ['integrated', '「在职工资」'],
+  ['salary-workbook', '工资表文件'],
+] as const)
+  test(`a pay below 0 stops no month, and is to be collected or corrected in ${place}`, async () => {
+    const school = inventSchool()
+    for (const pay of [school.people[0].pay, school.rows.在职工资[0]]) pay.公积金 = 6000
+    const { result } = await generateMonth(core, await prepareMonth(core, { school, mode }))
+    const remark = new RegExp(`^本月实发合计为负数：王文华（-1,030.00 元）.*在${place}中改正`)
+    assert.match(result.warnings[0], remark)
+  })
+
 test('after a restore in the month, all salaries are to be compared in the portal, and may be in review', async () => {
   const input = await prepareMonth(core)
   const marker = path.join(core.instance.userDataRoot, 'last-business-restore.json')

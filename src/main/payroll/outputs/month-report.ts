@@ -27,6 +27,7 @@ import { describeForgottenPushes } from '../../../shared/payroll/runs/reviewed-p
 import type { MonthUploads } from '../../../shared/payroll/runs/uploads.ts'
 import type { ParsedSalaryWorkbook } from '../../../shared/payroll/sources/sources.ts'
 import {
+  describeNegativePay,
   describeSubsidyPaidTwice,
   describeWagesOfRetirees,
 } from '../../../shared/payroll/tables/pay-faults.ts'
@@ -217,12 +218,12 @@ function buildChanges(
 }
 
 /**
- * The gravest first: who is paid twice, then what the portal has wrongly by now or may have, then what
- * no file will bring there.
+ * The gravest first: who is paid twice or would get less than nothing, then what the portal has wrongly
+ * by now or may have, then what no file will bring there.
  */
 function warnOfWrongPay(
   { period, workbook }: MonthSources,
-  { cache }: StoredMonth,
+  { cache, activePeople }: StoredMonth,
   sheets: readonly ReportSheet[],
   uploads: MonthUploads,
 ): string[] {
@@ -232,6 +233,7 @@ function warnOfWrongPay(
     ...describeWagesOfRetirees(loadSalaryTable('在职工资', cache), retired, Boolean(workbook)),
     // A workbook states itself what those in 其他工资 are paid.
     ...(workbook ? [] : describeSubsidyPaidTwice(retired, loadSalaryTable('其他工资', cache))),
+    ...describeNegativePay(activePeople, Boolean(workbook)),
     ...listBackpayRemarks(period, sheets, uploads.backpay),
     ...(arePushesKnown(period) ? [] : [describeForgottenPushes(nameRestoredPc())]),
     ...listUnsentChanges(cache, sealed, uploads.salary),

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { rowOf, tableOf } from '../../../../tests/support/salary-tables.ts'
-import { describeWagesOfRetirees } from './pay-faults.ts'
+import { describeNegativePay, describeWagesOfRetirees } from './pay-faults.ts'
+import { listSalaryTablePeople } from './salary-people.ts'
 
 test('who has retired is named for wages, not for back pay alone, whatever the retired get', () => {
   const active = tableOf('在职工资', [
@@ -20,5 +21,20 @@ test('who has retired is named for wages, not for back pay alone, whatever the r
   assert.match(
     describeWagesOfRetirees(active, retired, false).join(),
     /^既在职又退休：甲（「在职工资」3,500.00 元，「退休工资」0.00 元）、丙（「在职工资」1,200.00 元，「退休工资」200.00 元）。/,
+  )
+})
+
+test('who owes more than is earned is named, by all batches together', () => {
+  const active = tableOf('在职工资', [
+    rowOf('甲', '001', { 实发合计: -1500 }),
+    rowOf('甲', '002', { 实发合计: 491.32 }),
+    rowOf('乙', '001', { 实发合计: -700 }),
+    rowOf('乙', '002', { 实发合计: 700 }),
+    rowOf('丙', '001', { 实发合计: 2800 }),
+    rowOf('丙', '002', { 实发合计: -1500 }),
+  ])
+  assert.match(
+    describeNegativePay(listSalaryTablePeople(active), false).join(),
+    /^本月实发合计为负数：甲（-1,008.68 元）。/,
   )
 })

@@ -9,6 +9,7 @@ import {
   listSalaryTablePeople,
   type SalaryRow,
   type SalaryTable,
+  type SalaryTablePerson,
   sumOfPeople,
 } from './salary-people.ts'
 
@@ -85,6 +86,22 @@ export function describeSubsidyPaidTwice(retired: SalaryTable, other: SalaryTabl
   return people.length
     ? [
         `同一批次的住房补贴在两张工资表里都会发放：${people.join('、')}。请把「其他工资」里他们的住房补贴改为 0，再重新生成`,
+      ]
+    : []
+}
+
+/** Such a month must go through: whoever is on unpaid leave stays insured. */
+export function describeNegativePay(
+  activePeople: readonly SalaryTablePerson[],
+  hasWorkbook: boolean,
+): string[] {
+  const people = activePeople.flatMap((person) => {
+    const pay = sumOfPeople([person], '实发合计')
+    return pay < 0 ? `${person.name || person.idCard}（${formatMoneyZh(pay)} 元）` : []
+  })
+  return people.length
+    ? [
+        `本月实发合计为负数：${people.join('、')}。银行发不出负数，本月实发总额会比其他人应得的少这些钱。请核对：金额无误的，向本人收取差额；有误的，在${hasWorkbook ? '工资表文件' : '「在职工资」'}中改正，再重新生成`,
       ]
     : []
 }
